@@ -1,0 +1,52 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { root } from './setup.js'
+
+const vite = join(root, 'node_modules/vite/bin/vite.js')
+
+/** What is built, from which folders and files. */
+const targets = [
+  { name: 'fonts', from: ['fonts'], command: ['fonts/copy.js'] },
+  {
+    name: 'page',
+    from: ['page', 'editor', 'bridge', 'fonts', 'vite.config.ts', 'package-lock.json'],
+    command: [vite, 'build', '--logLevel', 'warn'],
+  },
+  {
+    name: 'node',
+    from: ['shell', 'platform', 'bridge', 'cloud', 'vite.node.config.ts', 'package-lock.json'],
+    command: [vite, 'build', '--logLevel', 'warn', '--config', 'vite.node.config.ts'],
+  },
+]
+
+/** Builds what is older than its sources, side by side. */
+export async function build() {
+  const stale = targets.filter(target => {
+    const built = changedAt(stampOf(target))
+    return target.from.some(source => changedAt(join(root, source)) > built)
+  })
+  if (stale.length === 0) return
+  console.log('Building…')
+  await Promise.all(stale.map(buildOne))
+}
+
+const stampOf = target => join(root, 'dist', `.${target.name}`)
+
+async function buildOne(target) {
+  const startedAt = new Date()
+  const child = spawn(process.execPath, target.command, { cwd: root, stdio: 'inherit' })
+  const code = await new Promise(done => child.on('exit', done))
+  if (code !== 0) throw new Error(`Building the ${target.name} failed.`)
+  mkdirSync(join(root, 'dist'), { recursive: true })
+  writeFileSync(stampOf(target), startedAt.toISOString())
+}
+
+/** The latest change of a file or of anything below a folder; tests don't count. */
+function changedAt(path) {
+  if (!existsSync(path)) return 0
+  const own = statSync(path)
+  if (!own.isDirectory()) return own.mtimeMs
+  const inside = readdirSync(path).filter(name => !name.includes('.test.'))
+  return Math.max(0, ...inside.map(name => changedAt(join(path, name))))
+}

@@ -1,0 +1,80 @@
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { findBrowser, findOnPath } from '../platform/findBrowser.js'
+
+export const root = resolve(import.meta.dirname, '..')
+
+const stamp = join(root, 'node_modules', '.tovu-packages')
+
+/** Makes a machine that has only Node ready. Does nothing when everything is there. */
+export function setUp() {
+  installPackages()
+  installPrograms()
+}
+
+function installPackages() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(process.version)
+    .digest('hex')
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  console.log('Installing packages…')
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+  const args = ['ci', '--no-audit', '--no-fund', '--loglevel', 'error']
+  const run = spawnSync(npm, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
+  if (run.status !== 0) stop('The packages could not be installed. The lines above say why.')
+  writeFileSync(stamp, wanted)
+}
+
+/** What the application calls on, with the package that brings it on each system. */
+const programs = [
+  {
+    what: 'a browser',
+    found: findBrowser,
+    apt: 'chromium',
+    brew: '--cask google-chrome',
+    winget: 'Google.Chrome',
+  },
+  {
+    what: 'FFmpeg',
+    found: () => findOnPath(['ffmpeg']),
+    apt: 'ffmpeg',
+    brew: 'ffmpeg',
+    winget: 'Gyan.FFmpeg',
+  },
+]
+if (process.platform === 'linux') {
+  programs.push({ what: 'the file dialogs', found: () => findOnPath(['zenity']), apt: 'zenity' })
+}
+
+function installPrograms() {
+  const missing = programs.filter(program => !program.found())
+  if (missing.length === 0) return
+  const mayInstall = process.getuid?.() === 0 && findOnPath(['apt-get'])
+  if (mayInstall) {
+    console.log(`Installing ${missing.map(program => program.what).join(', ')}…`)
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+    const apt = args =>
+      spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'], env })
+    apt(['update'])
+    apt(['install', '-y', ...missing.map(program => program.apt)])
+  }
+  const stillMissing = programs.filter(program => !program.found())
+  if (stillMissing.length === 0) return
+  const names = stillMissing.map(program => program.what).join(', ')
+  stop(`Tovu-Mallo needs ${names}. Install with:\n\n  ${installCommand(stillMissing)}\n\nand start again.`)
+}
+
+function installCommand(missing) {
+  if (process.platform === 'darwin') return missing.map(({ brew }) => `brew install ${brew}`).join(' && ')
+  if (process.platform === 'win32')
+    return missing.map(({ winget }) => `winget install ${winget}`).join(' && ')
+  return `sudo apt-get install ${missing.map(({ apt }) => apt).join(' ')}`
+}
+
+function stop(message) {
+  console.error(message)
+  process.exit(1)
+}

@@ -1,0 +1,88 @@
+import type { Ask } from './call'
+import type { LocalMediaFile } from './localMedia'
+
+export interface StashRequest {
+  data: Uint8Array
+  name: string
+  mimeType: string
+}
+
+export type StashResult =
+  | { ok: true; file: LocalMediaFile; relPath: string }
+  | { ok: false; reason: 'disk-full'; freeBytes: number; neededBytes: number }
+  | { ok: false; reason: 'write-failed'; message: string }
+
+export interface StashEntry {
+  /** `<folder>/<file name>`, with "/" on every platform. */
+  relPath: string
+  bytes: number
+  mtimeMs: number
+}
+
+/** Tells later whether the copy on this device and the one in the cloud agree. */
+export interface VaultSyncMark {
+  /** Hash of this copy's composition. */
+  localHash: string | null
+  /** Hash of the composition whose save the cloud last confirmed. */
+  confirmedLocalHash: string | null
+  /** The cloud's own value at that confirmation. */
+  serverHash: string | null
+  serverUpdatedAt: string | null
+}
+
+export interface VaultMeta {
+  projectName: string
+  savedAtMs: number
+  sync?: VaultSyncMark
+}
+
+export interface VaultWrite {
+  key: string
+  /** The saved project document, as text. */
+  json: string
+  projectName: string
+  sync?: VaultSyncMark
+}
+
+export interface VaultCopy {
+  json: string
+  meta: VaultMeta
+}
+
+export interface VaultRevision {
+  savedAtMs: number
+  bytes: number
+}
+
+/** A project that was open when the application last ended without a clean quit. */
+export interface UncleanProject {
+  projectKey: string
+  projectName: string
+  savedAtMs: number
+}
+
+export interface DurabilityCalls {
+  'tovu:stash-media': (media: StashRequest) => StashResult
+  'tovu:release-stash': (relPath: string) => boolean
+  'tovu:stash-list': () => StashEntry[]
+  'tovu:vault-write': (copy: VaultWrite) => boolean
+  'tovu:vault-read': (key: string) => VaultCopy | null
+  'tovu:vault-revisions': (key: string) => VaultRevision[]
+  'tovu:vault-marker': (marker: { key: string; open: boolean; projectName?: string }) => void
+  'tovu:vault-unclean': () => UncleanProject[]
+  'tovu:vault-forget': (key: string) => void
+}
+
+export interface DurabilityMethods {
+  /** Keeps bytes on this device's disk until their upload is confirmed. */
+  stashMedia: Ask<DurabilityCalls['tovu:stash-media']>
+  releaseStash: Ask<DurabilityCalls['tovu:release-stash']>
+  stashList: Ask<DurabilityCalls['tovu:stash-list']>
+  vaultWrite: Ask<DurabilityCalls['tovu:vault-write']>
+  vaultRead: Ask<DurabilityCalls['tovu:vault-read']>
+  /** Newest first. */
+  vaultRevisions: Ask<DurabilityCalls['tovu:vault-revisions']>
+  vaultMarker: Ask<DurabilityCalls['tovu:vault-marker']>
+  vaultUnclean: Ask<DurabilityCalls['tovu:vault-unclean']>
+  vaultForget: Ask<DurabilityCalls['tovu:vault-forget']>
+}

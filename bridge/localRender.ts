@@ -1,0 +1,125 @@
+import type { Ask, AskWithProgress } from './call'
+import type { RenderAspect, RenderLut, RenderPlan } from './renderPlan'
+
+/** What a render plan's job reports while it runs. */
+export type RenderEvent =
+  | { type: 'progress'; percent: number; stage: string }
+  | { type: 'paused'; code: RenderPauseCode; detail: string; needBytes?: number; percent: number }
+  | { type: 'resumed'; percent: number }
+  | { type: 'failed'; code: string; detail: string }
+
+export type RenderPauseCode = 'user' | 'disk-full' | 'source-missing' | 'network'
+
+export interface RenderVariant {
+  key: RenderAspect['key']
+  path: string
+  width: number
+  height: number
+  sizeBytes: number
+  /** `tovu-local://<grant id>` of the file, once it has crossed the bridge. */
+  previewUrl?: string | null
+}
+
+export interface RenderResult {
+  path: string
+  sizeBytes: number
+  previewUrl?: string | null
+  variants?: RenderVariant[]
+}
+
+export type LocalRenderStatus =
+  | {
+      kind: 'running'
+      id: string
+      outputName: string
+      percent: number
+      stage: string
+      /** Only for a pause that the user asked for. */
+      paused: boolean
+      startedAt: number
+      durationMs: number
+    }
+  | { kind: 'done'; id: string; outputName: string; startedAt: number; durationMs: number; result: RenderResult }
+
+/** A render that the last run of the application left unfinished. */
+export interface PendingRender {
+  outputName: string
+  percent: number
+  startedAt: number
+  durationMs: number
+}
+
+export interface Refused {
+  ok: false
+  error: string
+}
+
+export type RenderPlanAnswer =
+  | { ok: true; cancelled: true }
+  | ({ ok: true; cancelled?: undefined; idle?: undefined } & RenderResult)
+  | Refused
+
+export type AttachAnswer = RenderPlanAnswer | { ok: true; idle: true; cancelled?: undefined }
+
+/** A render in one FFmpeg run, without pause or resume. */
+export interface LocalRenderJob {
+  width: number
+  height: number
+  fps: number
+  videoBitrate: number
+  audioBitrate?: number
+  filterComplex: string
+  map: { video: string; audio?: string }
+  inputs: LocalRenderInput[]
+  luts?: RenderLut[]
+  outputName: string
+  durationMs: number
+}
+
+export type LocalRenderInput =
+  | { data: string; url?: undefined; label: string }
+  | { url: string; data?: undefined; headers?: Record<string, string>; label: string }
+
+export type LocalRenderAnswer = { ok: true; path: string; sizeBytes: number } | Refused
+
+export interface RenderProgress {
+  percent: number
+  stage: string
+}
+
+export interface LocalRenderCalls {
+  'tovu:local-render-available': () => boolean
+  'tovu:local-render': (job: LocalRenderJob) => LocalRenderAnswer
+  'tovu:local-render-cancel': () => void
+  'tovu:local-render-plan': (plan: RenderPlan) => RenderPlanAnswer
+  'tovu:local-render-status': () => LocalRenderStatus | null
+  'tovu:local-render-attach': () => AttachAnswer
+  'tovu:local-render-ack': (id: string) => void
+  'tovu:local-render-pause': () => void
+  'tovu:local-render-resume': () => void
+  'tovu:local-render-pending': () => PendingRender | null
+  'tovu:local-render-resume-pending': () => RenderPlanAnswer
+  'tovu:local-render-discard-pending': () => void
+}
+
+export interface LocalRenderPushes {
+  'tovu:local-render-progress': RenderProgress
+  'tovu:local-render-event': RenderEvent
+}
+
+export interface LocalRenderMethods {
+  localRenderAvailable: Ask<LocalRenderCalls['tovu:local-render-available']>
+  localRender(job: LocalRenderJob, onProgress?: (percent: number, stage: string) => void): Promise<LocalRenderAnswer>
+  /** Stops the single-pass render and the running plan. */
+  cancelLocalRender: Ask<LocalRenderCalls['tovu:local-render-cancel']>
+  localRenderPlan: AskWithProgress<LocalRenderCalls['tovu:local-render-plan'], RenderEvent>
+  /** The running job, else a finished one that nobody has acknowledged. */
+  localRenderStatus: Ask<LocalRenderCalls['tovu:local-render-status']>
+  attachLocalRender: AskWithProgress<LocalRenderCalls['tovu:local-render-attach'], RenderEvent>
+  acknowledgeLocalRender: Ask<LocalRenderCalls['tovu:local-render-ack']>
+  pauseLocalRender: Ask<LocalRenderCalls['tovu:local-render-pause']>
+  resumeLocalRender: Ask<LocalRenderCalls['tovu:local-render-resume']>
+  pendingLocalRender: Ask<LocalRenderCalls['tovu:local-render-pending']>
+  resumePendingLocalRender: AskWithProgress<LocalRenderCalls['tovu:local-render-resume-pending'], RenderEvent>
+  discardPendingLocalRender: Ask<LocalRenderCalls['tovu:local-render-discard-pending']>
+}

@@ -1,0 +1,30 @@
+import { currentEditorShell } from './editorShell'
+
+/** Small settings, kept as text. An empty text deletes the key. */
+export interface KeyValueStorage {
+  get(key: string): string | null
+  set(key: string, value: string): void
+}
+
+const pageStorage: KeyValueStorage = {
+  get(key) {
+    try {
+      return window.localStorage.getItem(key)
+    } catch {
+      return null // private windows may refuse any access
+    }
+  },
+  set(key, value) {
+    try {
+      if (value) window.localStorage.setItem(key, value)
+      else window.localStorage.removeItem(key)
+    } catch {
+      // a setting that can't be kept still holds for this page
+    }
+  },
+}
+
+/** The host's storage, or the page's own where the host has none. Ask anew each time. */
+export function editorStorage(): KeyValueStorage {
+  return currentEditorShell()?.storage ?? pageStorage
+}

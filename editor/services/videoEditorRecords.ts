@@ -1,0 +1,295 @@
+import type {
+  AspectKey,
+  ColorGrade,
+  EditorComposition,
+  LookEffect,
+  MediaItem,
+  MediaRef,
+  SaveSnapshot,
+  VoiceMode,
+} from '../model/types'
+
+/**
+ * What the cloud's video-editor services send and take. Servers may leave out what they don't know, so most
+ * fields are optional.
+ */
+
+// ---- Projects ----
+
+export type ProjectVisibility = 'public' | 'private' | 'org_only'
+
+/** Kept with the project for its exports; the export dialog owns its fields. */
+export type ExportSettings = Record<string, unknown>
+
+export interface ProjectMedia {
+  orgFileId: string
+  streamPath?: string | null
+  mimeType?: string
+  displayName?: string
+  sizeBytes?: number
+  missing?: boolean
+}
+
+export interface OpenedProject {
+  fileId?: string
+  projectName?: string
+  visibility?: ProjectVisibility
+  /** The project belongs to another workspace: the first save creates one of our own. */
+  foreign?: boolean
+  exportSettings?: ExportSettings | null
+  composition?: EditorComposition
+  contentHash?: string
+  updatedAt?: string
+  media?: ProjectMedia[]
+}
+
+export interface NewProject extends SaveSnapshot {
+  projectName: string
+  folderId?: string | null
+  scopeType?: string | null
+  scopeId?: string | null
+  visibility?: ProjectVisibility
+  exportSettings?: ExportSettings
+  source?: { orgFileId: string } | null
+  /** Files this editor uploaded for the project before it existed. */
+  adoptFileIds?: string[]
+}
+
+export interface CreatedProject {
+  fileId: string
+  contentHash?: string
+}
+
+export interface ProjectSave {
+  projectName: string
+  composition: EditorComposition
+  mediaRefs: MediaRef[]
+  exportSettings?: ExportSettings
+  visibility?: ProjectVisibility
+  clientId: string
+  /** The content hash this work is based on; the server refuses when its copy has moved on. */
+  baseHash: string | null
+}
+
+export interface SavedProject {
+  contentHash?: string
+  savedAt?: string
+}
+
+export interface LeaseHolder {
+  deviceLabel?: string
+  userName?: string
+  since?: string
+}
+
+export interface LeaseGrant {
+  grant: { generation: number; heartbeatMs: number }
+}
+
+/** The body of a 409 answer to a save or a lease call. */
+export type ProjectConflict =
+  | { code: 'project_held'; holder?: LeaseHolder }
+  | { code: 'lease_lost'; holder?: LeaseHolder }
+  | { code: 'stale_write'; serverHash?: string; serverUpdatedAt?: string }
+
+export interface ProbeAnswer {
+  width?: number
+  height?: number
+  fps?: number
+  durationMs?: number
+  hasAudio?: boolean
+}
+
+// ---- Export and render ----
+
+export interface FileExport {
+  renderedOrgFileId: string
+  mode: 'new' | 'replace'
+  /** The file to overwrite, or null. */
+  targetOrgFileId: string | null
+  fileName: string
+  folderId: string | null
+  scopeType: string | null
+  scopeId: string | null
+  /** The suffix is the aspect key with "x" in place of ":". */
+  variants?: { orgFileId: string; suffix: string }[]
+}
+
+export interface ExportedFile {
+  orgFileId?: string
+  fileName?: string
+  variantFiles?: { orgFileId: string; fileName: string }[]
+}
+
+export interface PublishDestination {
+  socialAccountId: string
+  title: string
+  description: string
+  privacy?: string
+  tags?: string[]
+}
+
+export interface PublishRequest {
+  orgFileId: string
+  destinations: PublishDestination[]
+  cover?: { dataBase64: string; mimeType: string } | { timestampMs: number }
+}
+
+export interface PublishResult {
+  socialAccountId: string
+  ok?: boolean
+  displayName?: string
+  warning?: string | null
+  error?: string | null
+  externalUrl?: string | null
+}
+
+export type RenderJobStatus =
+  | 'queued'
+  | 'launching'
+  | 'preparing'
+  | 'rendering'
+  | 'uploading'
+  | 'done'
+  | 'failed'
+  | 'canceled'
+
+export interface RenderJob {
+  id: string
+  status: RenderJobStatus
+  /** 0 to 100. */
+  progress?: number
+  stage?: string | null
+  queuePosition?: number | null
+  createdAt?: string
+  projectName?: string | null
+  acknowledgedAt?: string | null
+  orgFileId?: string | null
+  streamPath?: string | null
+  variants?: { key?: AspectKey; orgFileId: string; streamPath?: string }[] | null
+  errorMessage?: string | null
+}
+
+export interface RenderJobRequest {
+  /** The flattened composition with the output settings. */
+  payload: object
+  tier: 'normal'
+  emailOnComplete: boolean
+  projectName: string | null
+}
+
+/** Where the caller puts the overlay pictures before the job exists. */
+export interface OverlaySlot {
+  url: string
+  key: string
+  headers?: Record<string, string>
+}
+
+// ---- AI, templates, captions and voices ----
+
+export interface AiGenerateRequest {
+  kind: string
+  prompt: string
+  durationSeconds?: number
+  aspectRatio?: string
+  quality?: string
+  resolution?: string
+  /** An uploaded still to continue from. */
+  seedOrgFileId?: string | null
+}
+
+export interface GeneratedMedia {
+  orgFileId: string
+  streamPath?: string
+  mimeType?: string
+  durationMs?: number
+}
+
+export interface ProjectTemplate {
+  id: string
+  name: string
+  category?: string
+  width?: number
+  height?: number
+  durationMs?: number
+  slots?: { key: string; kind: 'media' | 'text'; label?: string; hint?: string }[]
+}
+
+export interface TemplateList {
+  org?: ProjectTemplate[]
+  catalog?: ProjectTemplate[]
+}
+
+export interface TemplateUse {
+  intoFileId: string | null
+  fills: Record<string, { orgFileId?: string; text?: string }>
+}
+
+export interface TemplateSave {
+  fromFileId: string
+  name: string
+  category?: string
+  slots?: { clipId: string; kind: 'media' | 'text'; label: string }[]
+  platform?: boolean
+}
+
+export interface CaptionSegment {
+  startMs: number
+  endMs: number
+  text: string
+}
+
+export interface CaptionAnswer {
+  segments?: CaptionSegment[]
+  words?: CaptionSegment[]
+  analyzedStartMs?: number
+  analyzedEndMs?: number
+  language?: string
+  /** Why nothing was found. */
+  reason?: string
+}
+
+export interface Voice {
+  id: string
+  name: string
+  gender?: string
+  accent?: string
+  language?: string
+  tone?: string
+  provider?: string
+}
+
+export interface VoiceList {
+  voices?: Voice[]
+  modes?: VoiceMode[]
+  speedRange?: { min: number; max: number }
+}
+
+export interface VoiceSampleRequest {
+  voiceId: string
+  mode?: string
+  speed?: number
+}
+
+export interface VoiceScriptAnswer {
+  lines?: { characterId: string; text: string; mode?: VoiceMode; startMs?: number }[]
+}
+
+export interface VoiceCleanupAnswer {
+  orgFileId: string
+  streamPath: string
+  strength: 'light' | 'standard' | 'strong'
+  noiseFloorBeforeDb?: number | null
+  noiseFloorAfterDb?: number | null
+}
+
+export interface LookAnswer {
+  color?: ColorGrade
+  effects?: LookEffect[]
+  note?: string
+}
+
+export interface FilledTemplate {
+  composition: EditorComposition
+  media?: (ProjectMedia | MediaItem)[]
+}

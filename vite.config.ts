@@ -1,0 +1,9 @@
+import { defineConfig } from 'vite'
+import vue from '@vitejs/plugin-vue'
+
+/** The page of every editor window. */
+export default defineConfig({
+  root: 'page',
+  plugins: [vue()],
+  build: { outDir: '../dist/page', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
+})
