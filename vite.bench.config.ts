@@ -1,9 +1,10 @@
 import vue from '@vitejs/plugin-vue'
+import vuetify from 'vite-plugin-vuetify'
 import { defineConfig } from 'vite'
 
 /** The benchmarks as one program for Node. */
 export default defineConfig({
-  plugins: [vue()],
+  plugins: [vue(), vuetify()],
   publicDir: false,
   build: {
     ssr: true,

@@ -1,9 +1,10 @@
 import { defineConfig } from 'vite'
 import vue from '@vitejs/plugin-vue'
+import vuetify from 'vite-plugin-vuetify'
 
 /** The page of every editor window. */
 export default defineConfig({
   root: 'page',
-  plugins: [vue()],
+  plugins: [vue(), vuetify()],
   build: { outDir: '../dist/page', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
 })

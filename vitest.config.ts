@@ -1,4 +1,5 @@
 import vue from '@vitejs/plugin-vue'
+import vuetify from 'vite-plugin-vuetify'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './platform/findBrowser.js'
@@ -7,7 +8,7 @@ const browserTests = '**/*.browser.test.ts'
 const skipped = ['node_modules', 'dist', browserTests]
 
 export default defineConfig({
-  plugins: [vue()],
+  plugins: [vue(), vuetify()],
   test: {
     testTimeout: 20_000,
     projects: [

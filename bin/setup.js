@@ -15,17 +15,20 @@ export function setUp() {
 }
 
 function installPackages() {
-  const wanted = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .update(process.version)
-    .digest('hex')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === packagesWanted()) return
   console.log('Installing packages…')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const args = ['ci', '--no-audit', '--no-fund', '--loglevel', 'error']
+  const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
+  const args = [command, '--no-audit', '--no-fund', '--loglevel', 'error']
   const run = spawnSync(npm, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
   if (run.status !== 0) stop('The packages could not be installed. The lines above say why.')
-  writeFileSync(stamp, wanted)
+  writeFileSync(stamp, packagesWanted())
+}
+
+/** Names the locked versions and the Node they were built for. */
+function packagesWanted() {
+  const lock = readFileSync(join(root, 'package-lock.json'))
+  return createHash('sha256').update(lock).update(process.version).digest('hex')
 }
 
 /** What the application calls on, with the package that brings it on each system. */

@@ -22,8 +22,7 @@ export interface AgentCall {
 }
 
 export type AgentAnswer =
-  | { ok: true; summary: string; data?: unknown }
-  | { ok: false; summary: string; error?: string }
+  { ok: true; summary: string; data?: unknown } | { ok: false; summary: string; error?: string }
 
 /** A finished render that the assistant wants written to a place it names. */
 export interface SaveOutputRequest {

@@ -65,6 +65,7 @@ export interface DurabilityCalls {
   'tovu:stash-media': (media: StashRequest) => StashResult
   'tovu:release-stash': (relPath: string) => boolean
   'tovu:stash-list': () => StashEntry[]
+  'tovu:regrant-stash': (relPaths: string[]) => (LocalMediaFile | null)[]
   'tovu:vault-write': (copy: VaultWrite) => boolean
   'tovu:vault-read': (key: string) => VaultCopy | null
   'tovu:vault-revisions': (key: string) => VaultRevision[]
@@ -78,6 +79,11 @@ export interface DurabilityMethods {
   stashMedia: Ask<DurabilityCalls['tovu:stash-media']>
   releaseStash: Ask<DurabilityCalls['tovu:release-stash']>
   stashList: Ask<DurabilityCalls['tovu:stash-list']>
+  /**
+   * Makes stashed files readable again after a sign-out revoked them, under their old ids: a stashed file's grant
+   * id is always the name of its folder. One answer per path; null for a file that is gone.
+   */
+  regrantStash: Ask<DurabilityCalls['tovu:regrant-stash']>
   vaultWrite: Ask<DurabilityCalls['tovu:vault-write']>
   vaultRead: Ask<DurabilityCalls['tovu:vault-read']>
   /** Newest first. */

@@ -3,7 +3,13 @@ import type { RenderAspect, RenderLut, RenderPlan } from './renderPlan'
 
 /** What a render plan's job reports while it runs. */
 export type RenderEvent =
-  | { type: 'progress'; percent: number; stage: string }
+  | {
+      type: 'progress'
+      percent: number
+      stage: string
+      /** Judged by the speed of the picture so far; absent until that is known. */
+      remainingMs?: number
+    }
   | { type: 'paused'; code: RenderPauseCode; detail: string; needBytes?: number; percent: number }
   | { type: 'resumed'; percent: number }
   | { type: 'failed'; code: string; detail: string }
@@ -25,6 +31,8 @@ export interface RenderResult {
   sizeBytes: number
   previewUrl?: string | null
   variants?: RenderVariant[]
+  /** Extra versions that could not be made. */
+  missingVariants?: string[]
 }
 
 export type LocalRenderStatus =
@@ -39,7 +47,14 @@ export type LocalRenderStatus =
       startedAt: number
       durationMs: number
     }
-  | { kind: 'done'; id: string; outputName: string; startedAt: number; durationMs: number; result: RenderResult }
+  | {
+      kind: 'done'
+      id: string
+      outputName: string
+      startedAt: number
+      durationMs: number
+      result: RenderResult
+    }
 
 /** A render that the last run of the application left unfinished. */
 export interface PendingRender {
@@ -109,7 +124,10 @@ export interface LocalRenderPushes {
 
 export interface LocalRenderMethods {
   localRenderAvailable: Ask<LocalRenderCalls['tovu:local-render-available']>
-  localRender(job: LocalRenderJob, onProgress?: (percent: number, stage: string) => void): Promise<LocalRenderAnswer>
+  localRender(
+    job: LocalRenderJob,
+    onProgress?: (percent: number, stage: string) => void,
+  ): Promise<LocalRenderAnswer>
   /** Stops the single-pass render and the running plan. */
   cancelLocalRender: Ask<LocalRenderCalls['tovu:local-render-cancel']>
   localRenderPlan: AskWithProgress<LocalRenderCalls['tovu:local-render-plan'], RenderEvent>

@@ -11,7 +11,8 @@ import type { WindowCalls, WindowPushes } from './windows'
 
 /** Every call that a page can make. */
 export interface ShellCalls
-  extends AppCalls,
+  extends
+    AppCalls,
     WindowCalls,
     LocalMediaCalls,
     CaptureCalls,

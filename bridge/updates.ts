@@ -17,7 +17,7 @@ export interface UpdateCalls {
 
 export interface UpdatePushes {
   'tovu:update-state': UpdateState
-  'tovu:update-ready': void
+  'tovu:update-ready': undefined
 }
 
 export interface UpdateMethods {

@@ -38,19 +38,19 @@ export interface WindowCalls {
   'tovu:open-compare': (brief: CompareBrief) => boolean
   'tovu:take-compare': () => CompareBrief | null
   'tovu:compare-resolved': (resolved: { fileId: string }) => void
-  'tovu:capture-page': (rect: PageRect) => PageCapture | null
-  /** The page handles the menu's shortcuts; "newWindow" is the one item that acts in the shell. */
-  'tovu:menu-pick': (item: 'newWindow') => void
+  'tovu:capture-page': (rect: Partial<PageRect>) => PageCapture | null
+  'tovu:new-window': () => void
+  'tovu:window-focused': () => void
 }
 
 export interface WindowPushes {
   'tovu:open-project-file': ProjectFile
-  'tovu:project-already-open': void
-  'tovu:menu-save': void
+  'tovu:project-already-open': undefined
+  'tovu:menu-save': undefined
   'tovu:menu-command': MenuCommand
   'tovu:deep-link': string
   'tovu:fullscreen': boolean
-  'tovu:close-requested': void
+  'tovu:close-requested': undefined
   'tovu:compare-resolved': { fileId: string }
 }
 
@@ -65,8 +65,7 @@ export interface WindowMethods {
   onProjectAlreadyOpen: Subscribe
   onMenuSave: Subscribe
   onMenuCommand: Subscribe<MenuCommand>
-  /** Opens an editor window, as File > New Window does. */
-  newWindow(): Promise<void>
+  newWindow: Ask<WindowCalls['tovu:new-window']>
   /** Opens http and https addresses in the system browser; ignores others. */
   openExternal: Ask<WindowCalls['tovu:open-external']>
   /** Subscribing also tells the shell that this window takes deep links. */
@@ -83,5 +82,5 @@ export interface WindowMethods {
   compareResolved(fileId: string): Promise<void>
   onCompareResolved(fn: (resolved: { fileId: string }) => void): Unsubscribe
   /** A picture of this window's own pixels; null when there is nothing to see. */
-  capturePage(rect: Partial<PageRect>): Promise<PageCapture | null>
+  capturePage: Ask<WindowCalls['tovu:capture-page']>
 }

@@ -154,7 +154,7 @@ export interface Keyframe extends Easing {
   fontSizePct?: number
   color?: string
   gradient?: Gradient | null
-  effects?: LayerEffects
+  effects?: LayerEffects | null
   shape?: ShapeStyle
   frame?: ClipFrame | null
   volume?: number
@@ -184,10 +184,10 @@ export interface FxSpan extends Easing {
   type: string
   startMs: number
   durationMs: number
-  params: Record<string, FxParam>
+  params: Record<string, FxParamValue>
 }
 
-export type FxParam = number | string | boolean
+export type FxParamValue = number | string | boolean
 
 export interface LegacyFx {
   type: string

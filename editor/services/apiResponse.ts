@@ -1,3 +1,5 @@
+import { currentEditorShell } from './editorShell'
+
 /** What every cloud call answers; calls never throw for an HTTP or network failure. */
 export interface ApiResponse<T = unknown> {
   /** The body of a 2xx answer, null otherwise. */
@@ -16,3 +18,68 @@ export interface ApiRefusal {
   code: 'STORAGE_QUOTA_EXCEEDED'
   message: string
 }
+
+type Fields = Record<string, unknown>
+
+export const failed = (error: string, status = 0): ApiResponse<never> => ({ data: null, status, error })
+
+export const isSuccess = (status: number) => status >= 200 && status < 300
+
+/** JSON where the text is JSON, else the text itself; null for an empty one. */
+export function parseBody(text: string): unknown {
+  if (!text) return null
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
+
+/** A sentence from a failed answer's body. */
+export function errorIn(body: unknown): string | null {
+  const { error, message } = fieldsOf(body)
+  return textIn(error) ?? textIn(message)
+}
+
+export async function parseApiResponse<T>(answer: Response): Promise<ApiResponse<T>> {
+  const body = parseBody(await answer.text().catch(() => ''))
+  const { status } = answer
+  if (isSuccess(status)) return { data: body as T, status, error: null }
+  const refusal = refusalIn(status, body)
+  const error = refusal?.message ?? errorIn(body) ?? `Request failed (${status})`
+  return { data: null, status, error, body, ...(refusal && { refusal }) }
+}
+
+/** Tells the connection of a lost session or a missing right. A refusal for a limit is neither. */
+export function reportAuthFailure(status: number): void {
+  if (status !== 401 && status !== 403) return
+  currentEditorShell()?.connection.onAuthFailure?.(status === 401 ? 'unauthorized' : 'forbidden')
+}
+
+const quotaCode = 'STORAGE_QUOTA_EXCEEDED'
+
+/** The server names the limit at the top of the body, in a record inside it, or as the bare error text. */
+export function refusalIn(status: number, rawBody: unknown): ApiRefusal | undefined {
+  if (![402, 403, 413].includes(status)) return undefined
+  const body = recordIn(rawBody) ?? {}
+  const nested = recordIn(body.error) ?? recordIn(body.message)
+  if (body.code !== quotaCode && nested?.code !== quotaCode && body.error !== quotaCode) return undefined
+  const sentences = [
+    nested?.message,
+    recordIn(body.error) ? null : body.error,
+    recordIn(body.message) ? null : body.message,
+  ]
+  const message = sentences.map(textIn).find(text => text && text !== quotaCode)
+  return { code: quotaCode, message: message ?? 'Your cloud storage is full.' }
+}
+
+/** A record, or a text that holds one. */
+function recordIn(value: unknown): Fields | null {
+  const record = typeof value === 'string' && value.startsWith('{') ? parseBody(value) : value
+  return typeof record === 'object' && record !== null ? (record as Fields) : null
+}
+
+const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : {}
+
+const textIn = (value: unknown): string | null => (typeof value === 'string' && value ? value : null)

@@ -1,7 +1,6 @@
 import { ApiHandler } from './apiHandler'
-import { readyAuthHeaders } from './apiOrigin'
 import type { ApiResponse } from './apiResponse'
-import { apiBaseConfig } from './editorShell'
+import { apiUrl, readyAuthHeaders } from './requestHeaders'
 import { unwrapped } from './unwrapped'
 import type {
   AiGenerateRequest,
@@ -38,9 +37,12 @@ import type {
 const root = (org: string) => `/organizations/${org}/video-editor`
 
 const get = <T>(org: string, path: string) => unwrapped<T>(ApiHandler.get(root(org) + path))
-const post = <T>(org: string, path: string, body?: object) => unwrapped<T>(ApiHandler.post(root(org) + path, body))
-const put = <T>(org: string, path: string, body: object) => unwrapped<T>(ApiHandler.put(root(org) + path, body))
-const patch = <T>(org: string, path: string, body: object) => unwrapped<T>(ApiHandler.patch(root(org) + path, body))
+const post = <T>(org: string, path: string, body?: object) =>
+  unwrapped<T>(ApiHandler.post(root(org) + path, body))
+const put = <T>(org: string, path: string, body: object) =>
+  unwrapped<T>(ApiHandler.put(root(org) + path, body))
+const patch = <T>(org: string, path: string, body: object) =>
+  unwrapped<T>(ApiHandler.patch(root(org) + path, body))
 const remove = <T>(org: string, path: string) => unwrapped<T>(ApiHandler.delete(root(org) + path))
 
 type Answer<T> = Promise<ApiResponse<T>>
@@ -51,7 +53,8 @@ export const VideoEditorApi = {
 
   probe: (org: string, fileId: string): Answer<ProbeAnswer> => get(org, `/probe/${fileId}`),
 
-  createProject: (org: string, body: NewProject): Answer<CreatedProject> => post(org, '/video-projects', body),
+  createProject: (org: string, body: NewProject): Answer<CreatedProject> =>
+    post(org, '/video-projects', body),
 
   /** A 409 answer carries a `ProjectConflict` in `body`. */
   saveProject: (org: string, fileId: string, body: ProjectSave): Answer<SavedProject> =>
@@ -110,7 +113,8 @@ export const VideoEditorApi = {
 
   createOverlaySlot: (org: string): Answer<OverlaySlot> => post(org, '/render-jobs/overlay-slot'),
 
-  createRenderJob: (org: string, body: RenderJobRequest): Answer<{ id: string }> => post(org, '/render-jobs', body),
+  createRenderJob: (org: string, body: RenderJobRequest): Answer<{ id: string }> =>
+    post(org, '/render-jobs', body),
 
   listRenderJobs: (org: string, activeOnly = false): Answer<RenderJob[]> =>
     get(org, activeOnly ? '/render-jobs?active=1' : '/render-jobs'),
@@ -118,7 +122,8 @@ export const VideoEditorApi = {
   getRenderJob: (org: string, jobId: string): Answer<RenderJob> => get(org, `/render-jobs/${jobId}`),
 
   /** The finished result stops being offered. */
-  acknowledgeRenderJob: (org: string, jobId: string): Answer<unknown> => post(org, `/render-jobs/${jobId}/acknowledge`),
+  acknowledgeRenderJob: (org: string, jobId: string): Answer<unknown> =>
+    post(org, `/render-jobs/${jobId}/acknowledge`),
 
   cancelRenderJob: (org: string, jobId: string): Answer<unknown> => post(org, `/render-jobs/${jobId}/cancel`),
 
@@ -126,7 +131,8 @@ export const VideoEditorApi = {
 
   // AI and templates
 
-  aiGenerate: (org: string, body: AiGenerateRequest): Answer<GeneratedMedia> => post(org, '/ai-generate', body),
+  aiGenerate: (org: string, body: AiGenerateRequest): Answer<GeneratedMedia> =>
+    post(org, '/ai-generate', body),
 
   listTemplates: (org: string): Answer<TemplateList> => get(org, '/templates'),
 
@@ -135,11 +141,14 @@ export const VideoEditorApi = {
 
   saveTemplate: (org: string, body: TemplateSave): Answer<unknown> => post(org, '/templates', body),
 
-  publishTemplate: (org: string, templateId: string): Answer<unknown> => post(org, `/templates/${templateId}/publish`),
+  publishTemplate: (org: string, templateId: string): Answer<unknown> =>
+    post(org, `/templates/${templateId}/publish`),
 
-  deleteTemplate: (org: string, templateId: string): Answer<unknown> => remove(org, `/templates/${templateId}`),
+  deleteTemplate: (org: string, templateId: string): Answer<unknown> =>
+    remove(org, `/templates/${templateId}`),
 
-  lookFromPrompt: (org: string, body: { prompt: string }): Answer<LookAnswer> => post(org, '/look-from-prompt', body),
+  lookFromPrompt: (org: string, body: { prompt: string }): Answer<LookAnswer> =>
+    post(org, '/look-from-prompt', body),
 
   /** One vector per text, in order. */
   embedFxTexts: (org: string, texts: string[]): Answer<{ vectors: number[][]; model: string }> =>
@@ -161,7 +170,7 @@ export const VideoEditorApi = {
 
   /** An object URL of the spoken sample, or null when the server gave none; rejects on a network failure. */
   async voiceSample(org: string, body: VoiceSampleRequest): Promise<string | null> {
-    const url = `${apiBaseConfig().public.apiBase.replace(/\/+$/, '')}${root(org)}/voices/sample`
+    const url = apiUrl(`${root(org)}/voices/sample`)
     const answer = await fetch(url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...readyAuthHeaders(url) },
@@ -170,9 +179,11 @@ export const VideoEditorApi = {
     return answer.ok ? URL.createObjectURL(await answer.blob()) : null
   },
 
-  voiceoverScript: (org: string, body: object): Answer<VoiceScriptAnswer> => post(org, '/voiceover/script', body),
+  voiceoverScript: (org: string, body: object): Answer<VoiceScriptAnswer> =>
+    post(org, '/voiceover/script', body),
 
-  generateVoiceover: (org: string, body: object): Answer<GeneratedMedia> => post(org, '/voiceover/generate', body),
+  generateVoiceover: (org: string, body: object): Answer<GeneratedMedia> =>
+    post(org, '/voiceover/generate', body),
 
   restyleVoiceover: (org: string, body: object): Answer<{ result: GeneratedMedia }> =>
     post(org, '/voiceover/restyle', body),

@@ -145,14 +145,7 @@ export interface PublishResult {
 }
 
 export type RenderJobStatus =
-  | 'queued'
-  | 'launching'
-  | 'preparing'
-  | 'rendering'
-  | 'uploading'
-  | 'done'
-  | 'failed'
-  | 'canceled'
+  'queued' | 'launching' | 'preparing' | 'rendering' | 'uploading' | 'done' | 'failed' | 'canceled'
 
 export interface RenderJob {
   id: string

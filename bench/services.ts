@@ -1,0 +1,105 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { createCompositionStore, type CompositionStore } from '../editor/model/store'
+import { installEditorShell, type ProjectVault } from '../editor/services/editorShell'
+import { useEditorSession } from '../editor/services/project/useEditorSession'
+import { percentiles, timeMs, type Bench, type Figure } from './bench'
+
+const clipCount = 500
+const mediaCount = 40
+
+/** Films with keyframes, a grade and an effect each. */
+function longProject() {
+  const clips = Array.from({ length: clipCount }, (_, index) => ({
+    ...{ id: `c${index}`, trackId: 'main', sourceType: 'file', label: `Clip ${index}`, mimeType: 'video/mp4' },
+    ...{ orgFileId: `f${index % mediaCount}`, startMs: index * 1000, durationMs: 1000, inMs: 0, volume: 1 },
+    keyframes: [0, 400, 900].map(atMs => ({ atMs, xPct: 50 + atMs / 100, scale: 1, easing: 'ease-in-out' })),
+    color: { exposure: 0.2, contrast: 0.1, saturation: 0, temperature: 0, tint: 0, highlights: 0, shadows: 0 },
+    fx: [{ id: `fx${index}`, type: 'fade', startMs: 0, durationMs: 300, easing: 'linear', params: {} }],
+  }))
+  return { width: 1920, height: 1080, fps: 30, tracks: [{ id: 'main', kind: 'video', isMain: true }], clips }
+}
+
+/** A cloud that answers at once, so that only the editor's own work is measured. */
+async function startCloudStub() {
+  const media = Array.from({ length: mediaCount }, (_, index) => ({
+    ...{ orgFileId: `f${index}`, streamPath: `/media/${index}`, mimeType: 'video/mp4' },
+  }))
+  const project = JSON.stringify({ fileId: 'p', projectName: 'Long', composition: longProject(), media })
+  const server = createServer((request, answer) => {
+    request.resume()
+    request.on('end', () => {
+      if (request.url?.startsWith('/media/')) answer.end('film')
+      else answer.end(request.url?.includes('/open-project/') ? project : '{"contentHash":"next"}')
+    })
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const apiBase = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return { apiBase, close: () => (server.closeAllConnections(), server.close()) }
+}
+
+const vault: ProjectVault = {
+  write: async () => true,
+  read: async () => null,
+  revisions: async () => [],
+  marker: async () => undefined,
+  unclean: async () => [],
+  forget: async () => undefined,
+}
+
+async function run(): Promise<Figure[]> {
+  const cloud = await startCloudStub()
+  installEditorShell({ platform: 'desktop', connection: { apiBase: cloud.apiBase }, projectVault: vault })
+  const session = useEditorSession()
+  try {
+    const open = await timeMs(20, async () => {
+      const error = await session.openProject('org', 'p', 'Long')
+      if (error || !session.open.value) throw new Error(error ?? 'The project did not open')
+    })
+    const comp = createCompositionStore()
+    comp.loadComposition(session.restoredComposition.value, session.restoredMediaUrls.value)
+    const toVault = await timeMs(50, () => blockedByVaultCopy(comp))
+    const blocks: number[] = []
+    for (let turn = 0; turn < 30; turn++) blocks.push(await longestBlockMs(() => saveOnce(comp, turn)))
+    return [
+      { name: 'open a project of 500 clips, services', value: open.median, unit: 'ms', budget: 300 },
+      { name: 'copy 500 clips to this device, page blocked', value: toVault.median, unit: 'ms', budget: 10 },
+      { name: 'autosave 500 clips, longest block', value: percentiles(blocks).median, unit: 'ms', budget: 10 },
+    ]
+  } finally {
+    cloud.close()
+  }
+}
+
+/** Without waiting for it: only the part that runs at once holds the page up. */
+function blockedByVaultCopy(comp: CompositionStore): void {
+  const session = useEditorSession()
+  session.queueSave('org', () => comp.snapshotForSave())
+  void session.vaultNow()
+}
+
+async function saveOnce(comp: CompositionStore, turn: number): Promise<void> {
+  comp.updateClip('c1', { opacity: turn / 30 })
+  const session = useEditorSession()
+  session.queueSave('org', () => comp.snapshotForSave())
+  await session.flushSave('org')
+}
+
+/** The longest time during the work in which nothing else could run. */
+async function longestBlockMs(work: () => Promise<void>): Promise<number> {
+  let longest = 0
+  let last = performance.now()
+  let isDone = false
+  const look = () => {
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+    if (!isDone) setImmediate(look)
+  }
+  setImmediate(look)
+  await work()
+  isDone = true
+  return longest
+}
+
+export const benches: Bench[] = [{ name: 'services', run }]

@@ -1,0 +1,71 @@
+import Sqlite from 'better-sqlite3'
+import { closeSync, openSync } from 'node:fs'
+import { migrations } from './migrations'
+
+type Value = string | number | null
+type Values = Value[] | [Record<string, Value>]
+
+/** SQLite with prepared statements kept by their text. Columns are named as the records they fill. */
+export class Database {
+  private readonly sqlite: Sqlite.Database
+  private readonly prepared = new Map<string, Sqlite.Statement>()
+
+  constructor(path: string) {
+    closeSync(openSync(path, 'a', 0o600)) // SQLite gives its side files the rights of this one
+    this.sqlite = new Sqlite(path)
+    this.sqlite.pragma('journal_mode = WAL')
+    this.sqlite.pragma('synchronous = FULL')
+    this.sqlite.pragma('foreign_keys = ON')
+    this.migrate()
+  }
+
+  get<Row>(sql: string, ...values: Values): Row | undefined {
+    return this.statement(sql).get(...values) as Row | undefined
+  }
+
+  all<Row>(sql: string, ...values: Values): Row[] {
+    return this.statement(sql).all(...values) as Row[]
+  }
+
+  /** Answers how many rows changed. */
+  run(sql: string, ...values: Values): number {
+    return this.statement(sql).run(...values).changes
+  }
+
+  insert(table: string, row: Record<string, Value>): void {
+    const names = Object.keys(row)
+    this.run(`INSERT INTO ${table} (${names.join()}) VALUES (${names.map(name => `@${name}`).join()})`, row)
+  }
+
+  /** All of it or, when it throws, nothing. */
+  atOnce<T>(work: () => T): T {
+    return this.sqlite.transaction(work).immediate()
+  }
+
+  close(): void {
+    this.sqlite.close()
+  }
+
+  private statement(sql: string): Sqlite.Statement {
+    const known = this.prepared.get(sql)
+    if (known) return known
+    const statement = this.sqlite.prepare(sql)
+    this.prepared.set(sql, statement)
+    return statement
+  }
+
+  private migrate(): void {
+    const version = Number(this.sqlite.pragma('user_version', { simple: true }))
+    if (version > migrations.length)
+      throw new Error(
+        `The data folder was written by a newer version (${version}, known: ${migrations.length}).`,
+      )
+    for (const [index, sql] of migrations.entries()) {
+      if (index < version) continue
+      this.atOnce(() => {
+        this.sqlite.exec(sql)
+        this.sqlite.pragma(`user_version = ${index + 1}`)
+      })
+    }
+  }
+}

@@ -1,0 +1,184 @@
+import { expect, test } from 'vitest'
+import { type Person, testCloud } from '../testing/testCloud'
+
+const composition = {
+  width: 1920,
+  tracks: [],
+  clips: [{ id: 'c1', startMs: 0.5, text: { 9: 'b', a: null } }],
+}
+
+function projectsOf(person: Person) {
+  const at = '~/video-editor/video-projects'
+  return {
+    create: async (extra: object = {}) =>
+      (await person.send('POST', at, { projectName: 'Trip', composition, mediaRefs: [], ...extra })).body
+        .data,
+    save: (id: string, extra: object = {}) =>
+      person.send('PUT', `${at}/${id}`, { projectName: 'Trip', composition, clientId: 'laptop', ...extra }),
+    open: async (id: string) =>
+      (await person.send('POST', `~/video-editor/open-project/${id}`, {})).body.data,
+    lease: (id: string, clientId: string, takeover = false) =>
+      person.send('POST', `${at}/${id}/lease`, { clientId, deviceLabel: `the ${clientId}`, takeover }),
+    at,
+  }
+}
+
+const refTo = (file: { id: string }) => ({
+  orgFileId: file.id,
+  displayName: 'x',
+  mimeType: 'video/mp4',
+  sizeBytes: 0,
+})
+
+test('a project comes back exactly as it was saved, in a bundle of its own with its uploads', async () => {
+  const ann = await (await testCloud()).person('ann')
+  const { create, open, save } = projectsOf(ann)
+  const [own, picked] = [await ann.upload('own.mp4', 'x'), await ann.upload('picked.mp4', 'yy')]
+  const gone = refTo({ id: 'pending-1' })
+  const mediaRefs = [refTo(own), refTo(picked), gone]
+  const { fileId, contentHash } = await create({ mediaRefs, adoptFileIds: [own.id], folderId: null })
+  const opened = await open(fileId)
+  expect(JSON.stringify(opened.composition)).toBe(JSON.stringify(composition))
+  expect(opened).toMatchObject({ fileId, contentHash, projectName: 'Trip', foreign: false })
+  expect(opened.media.map((item: { missing: boolean }) => item.missing)).toEqual([false, false, true])
+  expect(opened.media[1]).toMatchObject({ streamPath: picked.streamPath, sizeBytes: 2 })
+
+  const { folders } = (await ann.send('GET', '~/folders')).body
+  expect(folders[0]).toMatchObject({ name: 'Video Projects', kind: null })
+  expect(folders[1]).toMatchObject({ name: 'Trip', kind: 'video_project', projectFileId: fileId })
+  expect((await ann.send('GET', `~/files/${own.id}`)).body.file.folderId).toBe(folders[1].id)
+  expect((await ann.send('GET', `~/files/${picked.id}`)).body.file.folderId).toBeNull()
+
+  await save(fileId, { projectName: 'Journey', baseHash: contentHash })
+  expect((await ann.send('GET', '~/folders')).body.folders[1].name).toBe('Journey')
+  await ann.send('PATCH', `~/files/${fileId}`, { displayName: 'Voyage.tmvx' })
+  expect((await open(fileId)).projectName).toBe('Voyage')
+  await ann.send('POST', '~/files/bulk-move', { fileIds: [fileId], folderId: null })
+  expect((await ann.send('GET', '~/folders')).body.folders[1]).toMatchObject({
+    name: 'Voyage',
+    parentFolderId: null,
+  })
+  expect((await create({ folderId: 'gone' })) ?? 'refused').toBe('refused')
+})
+
+test('a save over a version it has not seen is refused, a repeated one is not', async () => {
+  const ann = await (await testCloud()).person('ann')
+  const { create, save } = projectsOf(ann)
+  const { fileId, contentHash } = await create()
+  const second = { ...composition, width: 1080 }
+  const saved = (await save(fileId, { composition: second, baseHash: contentHash })).body.data
+  expect(saved.contentHash).not.toBe(contentHash)
+  const third = { ...composition, width: 720 }
+  // the answer was lost, so the same client still names the first version
+  expect((await save(fileId, { composition: third, baseHash: contentHash })).status).toBe(200)
+  const late = await save(fileId, { composition, baseHash: saved.contentHash, clientId: 'phone' })
+  expect(late).toMatchObject({ status: 409, body: { code: 'stale_write' } })
+  expect(late.body.serverHash).toBeDefined()
+  expect((await save(fileId, { composition, baseHash: null, clientId: 'phone' })).body.data.contentHash).toBe(
+    contentHash,
+  )
+  const { width, ...others } = composition
+  const reordered = await save(fileId, { composition: { ...others, width }, baseHash: contentHash })
+  expect(reordered.body.data.contentHash).toBe(contentHash)
+})
+
+test('one client at a time writes a project; the lease lapses, is taken over or given back', async () => {
+  const cloud = await testCloud()
+  const ann = await cloud.person('ann')
+  const { create, save, lease, at } = projectsOf(ann)
+  const { fileId } = await create()
+  const beat = (clientId: string, generation: number) =>
+    ann.send('POST', `${at}/${fileId}/lease/heartbeat`, { clientId, generation })
+  const first = (await lease(fileId, 'laptop')).body.data.grant
+  const held = await lease(fileId, 'phone')
+  expect(held).toMatchObject({
+    status: 409,
+    body: { code: 'project_held', holder: { deviceLabel: 'the laptop' } },
+  })
+  expect(held.body.holder.userName).toBe('ann Doe')
+
+  const taken = (await lease(fileId, 'phone', true)).body.data.grant
+  expect(taken.generation).toBeGreaterThan(first.generation)
+  const lost = { status: 409, body: { code: 'lease_lost', holder: { deviceLabel: 'the phone' } } }
+  expect(await beat('laptop', first.generation)).toMatchObject(lost)
+  expect(await save(fileId)).toMatchObject(lost)
+
+  cloud.wait(91_000)
+  expect((await beat('phone', taken.generation)).status).toBe(200) // asleep, but nobody else came
+  cloud.wait(91_000)
+  expect((await lease(fileId, 'laptop')).status).toBe(200)
+  await ann.send('DELETE', `${at}/${fileId}/lease?clientId=laptop`)
+  expect((await ann.send('GET', `${at}/${fileId}/lease`)).body.data.holder).toBeNull()
+  expect((await save(fileId, { clientId: 'phone' })).status).toBe(200)
+})
+
+test('deleting a project bins its media but not what a fork still uses; restoring it brings all back', async () => {
+  const ann = await (await testCloud()).person('ann')
+  const { create, open, at } = projectsOf(ann)
+  const [shared, own] = [await ann.upload('shared.mp4', 'x'), await ann.upload('own.mp4', 'y')]
+  const clips = [{ orgFileId: shared.id }, { orgFileId: own.id }]
+  const original = await create({
+    composition: { clips },
+    mediaRefs: [refTo(shared), refTo(own)],
+    adoptFileIds: [shared.id, own.id],
+  })
+  const fork = (
+    await ann.send('POST', `${at}/${original.fileId}/fork`, {
+      projectName: 'Trip',
+      composition: { clips: clips.slice(0, 1) },
+    })
+  ).body.data
+  expect((await open(fork.fileId)).media).toMatchObject([{ orgFileId: shared.id, missing: false }])
+  const impact = (await ann.send('GET', `${at}/${original.fileId}/delete-impact`)).body.data
+  expect(impact).toMatchObject({ fileCount: 2, keptForOtherProjects: 1 })
+
+  await ann.send('DELETE', `${at}/${original.fileId}`)
+  expect((await open(fork.fileId)).media[0].missing).toBe(false)
+  expect((await ann.send('GET', `~/files/${own.id}`)).status).toBe(404)
+  await ann.send('POST', `~/files/${original.fileId}/restore`, {})
+  expect((await open(original.fileId)).media).toMatchObject([{ missing: false }, { missing: false }])
+  const { folders } = (await ann.send('GET', '~/folders')).body
+  expect(folders.map((folder: { projectFileId: string }) => folder.projectFileId)).toEqual(
+    expect.arrayContaining([original.fileId, fork.fileId]),
+  )
+})
+
+test('a public project opens elsewhere as a copy with its own media; others do not open at all', async () => {
+  const cloud = await testCloud()
+  const [ann, bob] = [await cloud.person('ann'), await cloud.person('bob')]
+  const [clip, song] = [await ann.upload('clip.mp4', 'film'), await ann.upload('song.mp3', 'la')]
+  const { create, at } = projectsOf(ann)
+  const { fileId } = await create({
+    composition: { clips: [{ orgFileId: clip.id }, { orgFileId: `music:${song.id}` }] },
+    mediaRefs: [refTo(clip)],
+  })
+  const { open } = projectsOf(bob)
+  expect(await open(fileId)).toBeUndefined()
+  await ann.send('PATCH', `${at}/${fileId}/visibility`, { visibility: 'public' })
+  const copy = await open(fileId)
+  expect(copy).toMatchObject({ fileId: null, foreign: true })
+  expect(JSON.stringify(copy)).not.toContain(clip.id)
+  expect((await bob.send('GET', copy.media[0].streamPath)).body).toBe('film')
+  const track = copy.composition.clips[1].orgFileId.replace('music:', '')
+  expect((await bob.send('GET', `~/content/music-tracks/${track}/stream`)).body).toBe('la')
+  expect((await open(fileId)).media[0].orgFileId).toBe(copy.media[0].orgFileId)
+})
+
+test('a downloaded project file opens again from the device and as an uploaded file', async () => {
+  const ann = await (await testCloud()).person('ann')
+  const { create, open, save } = projectsOf(ann)
+  const { fileId } = await create()
+  const { file } = (await ann.send('GET', `~/files/${fileId}`)).body
+  const bytes = (await ann.send('GET', file.streamPath)).body
+  const form = new FormData()
+  form.append('file', new File([bytes], 'project.tmvx'))
+  const opened = (await ann.send('POST', '~/video-editor/video-projects/open-upload', form)).body.data
+  expect(opened).toMatchObject({ foreign: true, projectName: 'Trip', composition })
+
+  const loose = await ann.upload('Loose.tmvx', bytes)
+  const { contentHash } = await open(loose.id)
+  expect((await save(loose.id, { projectName: 'Loose end', baseHash: contentHash })).status).toBe(200)
+  expect((await ann.send('GET', `~/files/${loose.id}`)).body.file.displayName).toBe('Loose end.tmvx')
+  const other = await ann.upload('Broken.tmvx', 'not a project')
+  expect((await ann.send('POST', `~/video-editor/open-project/${other.id}`, {})).status).toBe(422)
+})

@@ -1,0 +1,177 @@
+import cors from '@fastify/cors'
+import multipart from '@fastify/multipart'
+import fastify from 'fastify'
+import { chmodSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { forAccounts, forMembers } from './access'
+import { accountRoutes } from './accounts/account'
+import { welcomeOwner } from './accounts/owner'
+import { signInRoutes } from './accounts/signIn'
+import { twoFactorRoutes } from './accounts/twoFactor'
+import { workspaceRoutes } from './accounts/workspaces'
+import type { Cloud } from './cloud'
+import { Database } from './database'
+import { Blobs } from './files/blobs'
+import { downloadRoutes } from './files/downloads'
+import { exportRoutes } from './files/exportRoutes'
+import { fileRoutes } from './files/fileRoutes'
+import { folderRoutes } from './files/folderRoutes'
+import { largeUploadRoutes, uploadPartRoutes } from './files/largeUploads'
+import { keepTidy } from './housekeeping'
+import { Ffmpeg } from './media/ffmpeg'
+import { musicRoutes } from './media/musicRoutes'
+import { Outbox } from './outbox'
+import { freePort } from './port'
+import { projectRoutes } from './projects/projectRoutes'
+import { Channels, mayHear, realtimeRoutes } from './realtime'
+import { answerError, Refusal } from './refusal'
+import { randomToken, Signer } from './secrets'
+import type { App } from './shapes'
+import { unavailableRoutes } from './unavailable'
+
+export interface CloudOptions {
+  /** Everything is kept here; made when missing. */
+  dataFolder: string
+  /** 0 takes any free port; another number is taken when it is free. */
+  port: number
+  /** Allowance of each new workspace in GiB, default 100. */
+  quotaGb?: number
+  /** FFmpeg to run; default the one on the PATH. */
+  ffmpeg?: string
+  /** On the first start, make an account for the owner of this machine and write its session here. */
+  ownerSession?: string
+  now?: () => number
+  /** Shows what a person at the terminal should read, such as codes in place of mail. */
+  print?: (line: string) => void
+}
+
+export interface RunningCloud {
+  baseUrl: string
+  close(): Promise<void>
+}
+
+const apiPath = '/api/v1'
+const pageOrigin = 'http://app.localhost'
+const readableHeaders = [
+  'ETag',
+  'Content-Length',
+  'Content-Range',
+  'Accept-Ranges',
+  'x-tovu-api-version',
+  'x-tovu-app-min',
+  'x-tovu-app-latest',
+]
+
+export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
+  const cloud = openCloud(options)
+  const app = await buildServer(cloud)
+  const port = await freePort(options.port)
+  await app.listen({ port, host: 'localhost' })
+  cloud.baseUrl = `http://localhost:${port}${apiPath}`
+  if (options.ownerSession) await welcomeOwner(cloud, options.ownerSession)
+  const stopTidying = keepTidy(cloud)
+  const close = async () => {
+    cloud.isClosing = true
+    stopTidying()
+    cloud.channels.close()
+    await app.close()
+    cloud.db.close()
+  }
+  return { baseUrl: cloud.baseUrl, close }
+}
+
+function openCloud(options: CloudOptions): Cloud {
+  const { dataFolder, quotaGb = 100, ffmpeg = 'ffmpeg', now = Date.now, print = console.error } = options
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  chmodSync(dataFolder, 0o700)
+  const db = new Database(join(dataFolder, 'cloud.db'))
+  const cloud: Cloud = {
+    db,
+    blobs: new Blobs(join(dataFolder, 'files')),
+    outbox: new Outbox(join(dataFolder, 'outbox'), print),
+    channels: new Channels((sessionId, channel) => mayHear(cloud, sessionId, channel)),
+    ffmpeg: new Ffmpeg(ffmpeg),
+    signer: new Signer(signingKey(db)),
+    quotaBytes: Math.round(quotaGb * 1024 ** 3),
+    baseUrl: '',
+    isClosing: false,
+    print,
+    now,
+  }
+  return cloud
+}
+
+function signingKey(db: Database): string {
+  db.run(`INSERT OR IGNORE INTO settings VALUES ('signingKey', ?)`, randomToken())
+  const row = db.get<{ value: string }>(`SELECT value FROM settings WHERE name = 'signingKey'`)
+  if (!row) throw new Error('The signing key could not be kept.')
+  return row.value
+}
+
+async function buildServer(cloud: Cloud): Promise<App> {
+  const app: App = fastify({
+    routerOptions: { maxParamLength: 500 },
+    ajv: { customOptions: { coerceTypes: false, removeAdditional: false, useDefaults: false } },
+  })
+  app.setErrorHandler(answerError)
+  app.setNotFoundHandler(request => {
+    throw new Refusal(404, `The local cloud has no address ${request.method} ${request.url.split('?')[0]}.`)
+  })
+  await app.register(cors, {
+    origin: pageOrigin,
+    credentials: true,
+    methods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
+    exposedHeaders: readableHeaders,
+    maxAge: 7200,
+  })
+  await app.register(multipart, { throwFileSizeLimit: false }) // told by the file itself
+  app.addHook('onRequest', (_request, reply, done) => {
+    void reply.header('x-tovu-api-version', '1')
+    done()
+  })
+
+  // At the end, requests under way are answered, and their connections don't linger for more.
+  app.addHook('onResponse', (request, _reply, done) => {
+    if (cloud.isClosing) request.socket.destroySoon()
+    done()
+  })
+
+  realtimeRoutes(app, cloud)
+  await app.register(
+    (api: App, _options, done) => {
+      signInRoutes(api, cloud)
+      downloadRoutes(api, cloud)
+      void api.register((inner: App, _inner, ready) => {
+        uploadPartRoutes(inner, cloud)
+        ready()
+      })
+      // Notices and release notes come from the maker; here there never are any.
+      api.get('/app/banner', () => ({ data: null }))
+      api.get('/app/releases/check', () => ({ data: { releaseNotes: null } }))
+
+      forAccounts(api, cloud, own => {
+        accountRoutes(own, cloud)
+        twoFactorRoutes(own, cloud)
+        workspaceRoutes(own, cloud)
+      })
+      forMembers(api, cloud, workspace => {
+        fileRoutes(workspace, cloud)
+        folderRoutes(workspace, cloud)
+        largeUploadRoutes(workspace, cloud)
+        exportRoutes(workspace, cloud)
+        musicRoutes(workspace, cloud)
+        unavailableRoutes(workspace)
+        void workspace.register(
+          (editor: App, _editor, ready) => {
+            projectRoutes(editor, cloud)
+            ready()
+          },
+          { prefix: '/video-editor' },
+        )
+      })
+      done()
+    },
+    { prefix: apiPath },
+  )
+  return app
+}

@@ -1,0 +1,92 @@
+import { clamp, times } from '../numbers'
+import type { ClipTransform, EasingName, Keyframe } from '../types'
+
+export const CAMERA_MOTIONS: readonly { key: string; label: string; icon: string; hint: string }[] = [
+  { key: 'handheld', label: 'Handheld', icon: 'mdi-hand-back-right-outline', hint: 'Subtle organic drift' },
+  { key: 'shake', label: 'Shake', icon: 'mdi-vibrate', hint: 'Energetic camera shake' },
+  { key: 'pulse', label: 'Pulse', icon: 'mdi-heart-pulse', hint: 'Beat-timed zoom pumps' },
+  { key: 'punch-in', label: 'Punch-in', icon: 'mdi-magnify-plus-outline', hint: 'Quick zoom for emphasis' },
+  { key: 'ken-burns', label: 'Ken Burns', icon: 'mdi-pan', hint: 'Slow cinematic drift' },
+  { key: 'sway', label: 'Sway', icon: 'mdi-swap-horizontal', hint: 'Gentle side-to-side float' },
+]
+
+/** Stands in for chance, so that a preset always writes the same keyframes. */
+export const MOTION_JITTER = [
+  0.31, -0.87, 0.55, -0.22, 0.94, -0.61, 0.12, -0.98, 0.73, -0.4, 0.66, -0.15,
+] as const
+
+const SHORTEST_MOTION_MS = 400
+
+interface Stage {
+  lengthMs: number
+  /** The scale at a zoom factor; a main picture only ever zooms in to it. */
+  zoom: (factor: number) => number
+}
+
+/** A point of the motion: time as a part of the whole, place relative to where the clip lies. */
+interface Step {
+  at: number
+  dx?: number
+  dy?: number
+  scale: number
+  easing?: EasingName
+}
+
+const jitter = (index: number) => MOTION_JITTER[index % MOTION_JITTER.length] ?? 0
+
+const shaken =
+  (reach: number, factor: number) =>
+  ({ zoom }: Stage): Step[] =>
+    times(12, i => ({
+      at: i / 11,
+      dx: jitter(i) * reach,
+      dy: jitter(i + 5) * reach * 0.7,
+      scale: zoom(factor) * (1 + 0.006 * jitter(i + 5)),
+    }))
+
+const motions: Record<string, (stage: Stage) => Step[]> = {
+  handheld: shaken(0.6, 1.04),
+  shake: shaken(1.8, 1.08),
+  pulse: ({ zoom }) =>
+    times(12, i =>
+      i % 2 === 0
+        ? { at: i / 11, scale: zoom(1.02), easing: 'ease-in' }
+        : { at: i / 11, scale: zoom(1.02) * 1.055, easing: 'ease-out' },
+    ),
+  'punch-in': ({ zoom, lengthMs }) => [
+    { at: 0, scale: zoom(1), easing: 'ease-out' },
+    { at: Math.min(0.25, 900 / lengthMs), scale: zoom(1.14) },
+    { at: 1, scale: zoom(1.14) },
+  ],
+  'ken-burns': ({ zoom }) => [
+    { at: 0, dx: -1.5, dy: -1, scale: zoom(1.02), easing: 'ease-in-out' },
+    { at: 1, dx: 1.5, dy: 1, scale: zoom(1.14) },
+  ],
+  sway: ({ zoom }) =>
+    times(9, i => ({
+      at: i / 8,
+      dx: 1.2 * Math.sin((2 * Math.PI * i) / 8),
+      scale: zoom(1.05),
+      easing: 'ease-in-out',
+    })),
+}
+
+/** The keyframes of a camera motion around the place where a clip lies; none for an unknown key. */
+export function motionPresetKeyframes(
+  key: string,
+  clipMs: number,
+  base: ClipTransform,
+  isMain: boolean,
+): Keyframe[] {
+  const motion = Object.hasOwn(motions, key) ? motions[key] : undefined
+  if (!motion) return []
+  const lengthMs = Math.max(SHORTEST_MOTION_MS, Math.round(clipMs))
+  const zoom = (factor: number) => (isMain ? Math.max(base.scale, factor) : base.scale * factor)
+  return motion({ lengthMs, zoom }).map(({ at, dx = 0, dy = 0, scale, easing = 'linear' }) => ({
+    atMs: clamp(Math.round(at * lengthMs), 0, lengthMs),
+    xPct: base.xPct + dx,
+    yPct: base.yPct + dy,
+    scale: Math.max(isMain ? 1 : 0.02, scale),
+    easing,
+  }))
+}

@@ -1,0 +1,28 @@
+import { clamp, times } from '../numbers'
+import type { FadeCurve } from '../types'
+
+export const FADE_CURVES: readonly { key: FadeCurve; label: string }[] = [
+  { key: 'linear', label: 'Linear' },
+  { key: 'exponential', label: 'Exponential' },
+  { key: 'logistic', label: 'Logistic' },
+]
+
+const logistic = (t: number) => 1 / (1 + Math.exp(-10 * (t - 0.5)))
+
+/** Gain after a part of a fade-in; a fade-out takes the part that remains. */
+export function fadeCurveGain(curve: string | undefined, part: number): number {
+  const t = clamp(part, 0, 1)
+  if (curve === 'exponential') return Math.expm1(4 * t) / Math.expm1(4)
+  if (curve === 'logistic') return (logistic(t) - logistic(0)) / (logistic(1) - logistic(0))
+  return t
+}
+
+export function fadeCurveSamples(curve: string | undefined, count = 18): { t: number; g: number }[] {
+  return times(count + 1, i => ({ t: i / count, g: fadeCurveGain(curve, i / count) }))
+}
+
+/** The curve's name in FFmpeg's audio fade. */
+export function afadeCurveName(curve: string | undefined): 'exp' | 'losi' | 'tri' {
+  if (curve === 'exponential') return 'exp'
+  return curve === 'logistic' ? 'losi' : 'tri'
+}

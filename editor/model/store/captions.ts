@@ -1,0 +1,187 @@
+import { computed, shallowRef } from 'vue'
+import { MIN_CLIP_MS } from '../limits'
+import { clipEndMs } from '../media'
+import { pickCaptionEmoji } from '../text/captionEmoji'
+import { layoutCaptionWords } from '../text/captionLayout'
+import { CAPTION_LOOKS, type CaptionLook } from '../text/captionLooks'
+import type { CaptionAnim, ClipText, EditorClip, EditorTrack } from '../types'
+import type { CaptionsByLanguage, CaptionSegment } from './captionSegments'
+import { copyOf } from './copies'
+import { insertLayer } from './layers'
+import { newClip } from './newClips'
+import { inStartOrder, type StoreState } from './state'
+
+const LAYER_LABEL = 'Captions'
+/** The language key of lines that were taken from the timeline. */
+const ORIGINAL = 'original'
+
+/** Lines that start this near to each other, with the same words, are the same line. */
+const SAME_LINE_MS = 2
+
+/** Sound words of a caption layout, back in timeline time. */
+function wordsOf(clip: EditorClip): CaptionSegment['words'] {
+  return clip.text?.captionAnim?.words
+    .filter(word => !word.emoji)
+    .map(({ text, startMs, endMs }) => ({
+      text,
+      startMs: Math.round(clip.startMs + startMs),
+      endMs: Math.round(clip.startMs + endMs),
+    }))
+}
+
+function animationOf(
+  look: CaptionLook,
+  segment: CaptionSegment,
+  clip: { startMs: number; durationMs: number },
+  bold: boolean,
+): CaptionAnim | null {
+  const { style, highlight, fontKey } = look
+  if (style === 'classic' || !segment.words?.length) return null
+  const words = segment.words.map(word => ({ ...word, text: cased(word.text, look) }))
+  const picked = look.emojis ? pickCaptionEmoji(words) : null
+  return layoutCaptionWords({
+    words,
+    clipStartMs: clip.startMs,
+    clipDurationMs: clip.durationMs,
+    style,
+    highlight,
+    fontKey,
+    bold,
+    emoji: picked && { char: picked.emoji, triggerIndex: picked.index },
+  })
+}
+
+function cased(text: string, look: CaptionLook): string {
+  return look.uppercase ? text.toUpperCase() : text
+}
+
+function captionClip(trackId: string, segment: CaptionSegment, look: CaptionLook): EditorClip | null {
+  const content = cased(segment.text.trim(), look)
+  if (!content) return null
+  const startMs = Math.max(0, Math.round(segment.startMs))
+  const durationMs = Math.max(MIN_CLIP_MS, Math.round(segment.endMs - segment.startMs))
+  const bold = look.bold === true && !look.fontKey
+  const box = look.background === undefined ? 'rgba(0,0,0,0.6)' : look.background
+  const text: ClipText = {
+    content,
+    fontSizePct: look.fontSizePct ?? 5,
+    color: look.color ?? '#FFFFFF',
+    xPct: 50,
+    yPct: look.yPct ?? 86,
+    align: 'center',
+    bold,
+    italic: false,
+    background: look.style === 'classic' ? box : null,
+    ...(look.fontKey && { fontFamily: look.fontKey }),
+  }
+  const captionAnim = animationOf(look, segment, { startMs, durationMs }, bold)
+  if (captionAnim) text.captionAnim = captionAnim
+  const fields = {
+    label: 'Caption',
+    startMs,
+    durationMs,
+    volume: 0,
+    muted: true,
+    isCaption: true,
+    text,
+  } as const
+  return newClip(trackId, 'text', fields)
+}
+
+export function captionEdits(state: StoreState) {
+  const { composition, captions, history } = state
+  const look = shallowRef<CaptionLook>(CAPTION_LOOKS[0])
+  const captionClips = () => inStartOrder(composition.clips.filter(clip => clip.isCaption))
+
+  const captionState = computed(() => ({
+    active: captions.value.active,
+    languages: Object.keys(captions.value.byLang),
+    hasCaptions: composition.clips.some(clip => clip.isCaption),
+    look: look.value,
+  }))
+
+  function captionLayer(): EditorTrack | undefined {
+    const textLayers = composition.tracks.filter(({ kind }) => kind === 'text')
+    const own = textLayers.find(({ label }) => label === LAYER_LABEL)
+    if (own) return own
+    const layer = insertLayer(state, 'text', 'top', { label: LAYER_LABEL }) ?? textLayers[0]
+    if (layer && state.clipsOf(layer.id).length === 0) layer.label = LAYER_LABEL
+    return layer
+  }
+
+  function segments(withWords: boolean): CaptionSegment[] {
+    return captionClips().flatMap(clip => {
+      const text = clip.text?.content.trim()
+      if (!text) return []
+      const words = withWords ? wordsOf(clip) : undefined
+      const times = { startMs: Math.round(clip.startMs), endMs: Math.round(clipEndMs(clip)) }
+      return [{ ...times, text, ...(words && { words }) }]
+    })
+  }
+
+  function writeClips(lines: readonly CaptionSegment[]): number {
+    state.remove(clip => clip.isCaption === true)
+    const layer = captionLayer()
+    if (!layer) return 0
+    composition.clips.push(...lines.flatMap(line => captionClip(layer.id, line, look.value) ?? []))
+    return composition.clips.filter(clip => clip.isCaption).length
+  }
+
+  function addCaptionClips(lines: CaptionSegment[]): number {
+    history.record()
+    return writeClips(lines)
+  }
+
+  /** The active language with the edits made on the timeline; words are kept where a line only changed case. */
+  function withTimelineEdits(): typeof captions.value {
+    const { active, byLang } = captions.value
+    if (!active) return captions.value
+    const known = byLang[active] ?? []
+    const lines = segments(false).map(line => {
+      const same = known.find(
+        old =>
+          Math.abs(old.startMs - line.startMs) < SAME_LINE_MS &&
+          old.text.trim().toLowerCase() === line.text.toLowerCase(),
+      )
+      return same ? { ...same, startMs: line.startMs, endMs: line.endMs } : line
+    })
+    return { active, byLang: { ...byLang, [active]: lines } }
+  }
+
+  /** Records a step and shows a language. The languages belong to the step, so that undo brings both back. */
+  function show(sets: typeof captions.value): number {
+    history.record()
+    captions.value = sets
+    return writeClips(sets.byLang[sets.active] ?? [])
+  }
+
+  return {
+    captionState,
+    addCaptionClips,
+    getCaptionSegments: () => segments(false),
+    captionSegmentsByLang: (): CaptionsByLanguage => copyOf(captions.value.byLang),
+
+    setCaptionLanguages(byLanguage: CaptionsByLanguage, active: string, newLook?: CaptionLook): number {
+      if (newLook) look.value = copyOf(newLook)
+      return show({ active, byLang: copyOf(byLanguage) })
+    },
+
+    switchCaptionLang(language: string): boolean {
+      if (!Object.hasOwn(captions.value.byLang, language)) return false
+      show({ ...withTimelineEdits(), active: language })
+      return true
+    },
+
+    setCaptionStyle(newLook: CaptionLook): number {
+      const sets = withTimelineEdits()
+      look.value = copyOf(newLook)
+      if (sets.active) return show(sets)
+      const lines = segments(true)
+      return lines.length > 0 ? show({ active: ORIGINAL, byLang: { [ORIGINAL]: lines } }) : 0
+    },
+
+    syncActiveCaptions(): void {
+      captions.value = withTimelineEdits()
+    },
+  }
+}

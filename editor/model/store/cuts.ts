@@ -1,0 +1,124 @@
+import { toRaw } from 'vue'
+import { fitFxSpan } from '../fx/span'
+import { makeId } from '../media'
+import { clamp, lerp, times } from '../numbers'
+import { normalizeSpeedCurve, sourceOffsetAt, speedAt } from '../timing/speed'
+import type { EditorClip, FxSpan, Keyframe, SpeedCurve } from '../types'
+import { copyOf } from './copies'
+
+/** Points along a smooth ramp that make a piece of it straight enough not to tell. */
+const SMOOTH_STEPS = 24
+
+/** The part of a speed ramp between two positions, stretched over the whole of a new clip. */
+export function cutSpeedCurve(curve: SpeedCurve, from: number, to: number): SpeedCurve {
+  if (from <= 0 && to >= 1) return curve
+  const { points, smooth } = normalizeSpeedCurve(curve)
+  const inside = points.map(({ atPct }) => atPct).filter(atPct => atPct > from && atPct < to)
+  // A piece of a smooth stretch does not start and end at rest, so it is drawn with straight lines.
+  const between = smooth ? times(SMOOTH_STEPS - 1, i => lerp(from, to, (i + 1) / SMOOTH_STEPS)) : []
+  const places = [...new Set([from, ...inside, ...between, to])].sort((a, b) => a - b)
+  return normalizeSpeedCurve({
+    points: places.map(atPct => ({ atPct: (atPct - from) / (to - from), speed: speedAt(curve, atPct) })),
+    smooth: false,
+  })
+}
+
+/**
+ * What the stretch of a clip between two of its times needs, to show what it showed: its length, in-point and
+ * speed. A reversed clip plays its source from the far end.
+ */
+function playbackOfPart(clip: EditorClip, fromMs: number, toMs: number) {
+  const before = sourceOffsetAt(clip, fromMs)
+  const after = sourceOffsetAt(clip, clip.durationMs) - sourceOffsetAt(clip, toMs)
+  const { durationMs, speedCurve } = clip
+  return {
+    durationMs: toMs - fromMs,
+    inMs: clip.inMs + Math.max(0, clip.reversed ? after : before),
+    ...(speedCurve && { speedCurve: cutSpeedCurve(speedCurve, fromMs / durationMs, toMs / durationMs) }),
+  }
+}
+
+export function setKeyframes(clip: EditorClip, keyframes: readonly Keyframe[] | undefined): void {
+  if (keyframes && keyframes.length > 0) clip.keyframes = keyframes.map(toRaw)
+  else delete clip.keyframes
+}
+
+/** Moves the keyframes in time; those before the clip's new start are lost. */
+export function shiftKeyframes(clip: EditorClip, byMs: number): void {
+  const shifted = clip.keyframes?.map(keyframe => ({ ...keyframe, atMs: keyframe.atMs + byMs }))
+  setKeyframes(
+    clip,
+    shifted?.filter(({ atMs }) => atMs >= 0),
+  )
+}
+
+/** In start order. */
+export function setFx(clip: EditorClip, spans: readonly FxSpan[]): void {
+  if (spans.length > 0) clip.fx = spans.map(toRaw).sort((a, b) => a.startMs - b.startMs)
+  else delete clip.fx
+}
+
+/**
+ * Shortens a clip to the stretch between two of its times, with everything in it that counts from its start.
+ * Its place on the timeline is the caller's business.
+ */
+function keepPart(clip: EditorClip, fromMs: number, toMs: number): void {
+  const losesEnd = toMs < clip.durationMs
+  Object.assign(clip, playbackOfPart(clip, fromMs, toMs))
+  shiftKeyframes(clip, -fromMs)
+  if (losesEnd)
+    setKeyframes(
+      clip,
+      clip.keyframes?.filter(({ atMs }) => atMs <= clip.durationMs),
+    )
+  const refitted = clip.fx?.map(span => ({
+    ...span,
+    ...fitFxSpan(clip.durationMs, span.startMs - fromMs, span.durationMs),
+  }))
+  setFx(clip, refitted ?? [])
+
+  if (fromMs > 0) {
+    delete clip.fadeInMs
+    delete clip.fadeInCurve
+  }
+  if (losesEnd) {
+    delete clip.fadeOutMs
+    delete clip.fadeOutCurve
+    clip.transitionAfter = null
+  }
+  if (clip.fadeInMs) clip.fadeInMs = Math.min(clip.fadeInMs, clip.durationMs)
+  if (clip.fadeOutMs) clip.fadeOutMs = Math.min(clip.fadeOutMs, clip.durationMs)
+}
+
+/** Takes a stretch off the beginning of a clip. */
+export function cutHead(clip: EditorClip, cutMs: number): void {
+  keepPart(clip, Math.round(clamp(cutMs, 0, clip.durationMs - 1)), clip.durationMs)
+}
+
+/** Leaves only the beginning of a clip. */
+export function cutTail(clip: EditorClip, lengthMs: number): void {
+  keepPart(clip, 0, Math.min(clip.durationMs, Math.max(1, Math.round(lengthMs))))
+}
+
+/** Leaves the part of a clip before an offset and answers the part after it, as a new clip. */
+export function cutInTwo(clip: EditorClip, offsetMs: number): EditorClip {
+  const { keyframes = [], fx = [] } = clip
+  // A timed effect goes, whole, to the part that holds its middle.
+  const isLeft = (span: FxSpan) => span.startMs + span.durationMs / 2 < offsetMs
+  const right = copyOf(clip)
+  right.id = makeId('clip')
+  right.startMs = clip.startMs + offsetMs
+  setFx(
+    right,
+    copyOf(fx.filter(span => !isLeft(span))).map(span => ({ ...span, id: makeId('fx') })),
+  )
+  keepPart(right, offsetMs, clip.durationMs)
+
+  setFx(clip, fx.filter(isLeft))
+  setKeyframes(
+    clip,
+    keyframes.filter(({ atMs }) => atMs < offsetMs),
+  )
+  keepPart(clip, 0, offsetMs)
+  return right
+}

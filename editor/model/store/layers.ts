@@ -1,0 +1,93 @@
+import { toRaw } from 'vue'
+import { MAX_LAYERS_PER_KIND, TRACK_HEIGHTS } from '../limits'
+import { clipEndMs, makeId } from '../media'
+import type { EditorClip, EditorTrack, TrackKind } from '../types'
+import { isFree } from './placing'
+import type { StoreState } from './state'
+
+const KIND_WORDS: Record<TrackKind, string> = { video: 'Video', audio: 'Audio', text: 'Text' }
+
+export type LayerPlace = { before: string } | { after: string } | 'top' | 'bottom'
+
+export function canAddLayer({ composition }: StoreState, kind: TrackKind): boolean {
+  return composition.tracks.filter(track => track.kind === kind).length < MAX_LAYERS_PER_KIND
+}
+
+export function newLayer(kind: TrackKind, label = KIND_WORDS[kind]): EditorTrack {
+  return { id: makeId('trk'), kind, label, height: TRACK_HEIGHTS[kind] }
+}
+
+function indexFor(tracks: EditorTrack[], kind: TrackKind, place: LayerPlace): number {
+  const orEnd = (index: number) => (index < 0 ? tracks.length : index)
+  if (place === 'top') return orEnd(tracks.findIndex(track => track.kind === kind))
+  if (place === 'bottom') return orEnd(tracks.findLastIndex(track => track.kind === kind) + 1 || -1)
+  if ('before' in place) return orEnd(tracks.findIndex(({ id }) => id === place.before))
+  return orEnd(tracks.findIndex(({ id }) => id === place.after) + 1 || -1)
+}
+
+/** Makes a layer, without an undo step of its own; null when there are enough of that kind. */
+export function insertLayer(
+  state: StoreState,
+  kind: TrackKind,
+  place: LayerPlace,
+  fields: Partial<EditorTrack> = {},
+): EditorTrack | null {
+  if (!canAddLayer(state, kind)) return null
+  const { tracks } = state.composition
+  const count = tracks.filter(track => track.kind === kind).length
+  const index = indexFor(tracks, kind, place)
+  tracks.splice(index, 0, { ...newLayer(kind, `${KIND_WORDS[kind]} ${count + 1}`), ...fields })
+  return tracks[index] ?? null
+}
+
+export function sweepAutoLayers({ composition }: StoreState): void {
+  const used = new Set(composition.clips.map(({ trackId }) => trackId))
+  const kept = toRaw(composition.tracks).filter(
+    ({ id, autoCreated, isMain }) => !autoCreated || isMain || used.has(id),
+  )
+  if (kept.length < composition.tracks.length) composition.tracks = kept
+}
+
+/** Moves a clip that is linked to another layer out of the way without moving it in time. */
+function moveAside(state: StoreState, clip: EditorClip): boolean {
+  const from = state.track(clip.trackId)
+  if (!from || state.linkedWith(clip).every(({ trackId }) => trackId === clip.trackId)) return false
+  const free = state.composition.tracks.find(
+    ({ id, kind, isMain }) =>
+      kind === from.kind && !isMain && isFree(state.clipsOf(id), clip.startMs, clip.durationMs),
+  )
+  const place = from.kind === 'audio' ? { after: from.id } : { before: from.id }
+  const target = free ?? insertLayer(state, from.kind, place, { autoCreated: true })
+  if (target) clip.trackId = target.id
+  return target !== null
+}
+
+function repairLayer(state: StoreState, track: EditorTrack): boolean {
+  let before: EditorClip | undefined
+  let repaired = false
+  for (const clip of state.clipsOf(track.id)) {
+    const shiftMs = before ? clipEndMs(before) - clip.startMs : 0
+    if (before && shiftMs > 1) {
+      repaired = true
+      if (!track.isMain && moveAside(state, clip)) continue
+      console.warn('[editor] overlap repaired on', track.label, before.label, clip.label)
+      for (const member of state.linkedWith(clip)) member.startMs += shiftMs
+    }
+    before = clip
+  }
+  return repaired
+}
+
+/** Moving what is linked can make new overlaps. Clips that chase each other round in circles stay as they are. */
+const MAX_REPAIRS = 8
+
+/**
+ * Ends overlaps on every layer: a clip that starts before its predecessor's end moves to that end. One that
+ * is linked to another layer moves to a free layer instead, so that sound stays with its picture.
+ */
+export function repairOverlaps(state: StoreState): void {
+  for (let i = 0; i < MAX_REPAIRS; i++) {
+    const repaired = [...state.composition.tracks].filter(track => repairLayer(state, track))
+    if (repaired.length === 0) return
+  }
+}

@@ -1,0 +1,81 @@
+import { toRaw } from 'vue'
+import type { EditorClip, EditorComposition, EditorTrack } from '../types'
+import type { CaptionsByLanguage } from './captionSegments'
+import { copyOf, sameContent } from './copies'
+
+/** The caption lines of every language, and the language on the timeline. Replaced as a whole, never edited. */
+export interface CaptionSets {
+  readonly active: string
+  readonly byLang: Readonly<CaptionsByLanguage>
+}
+
+/** What one undo step brings back. Snapshots share the copies of the clips that did not change between them. */
+export interface Snapshot {
+  readonly tracks: readonly EditorTrack[]
+  readonly clips: readonly EditorClip[]
+  readonly width: number
+  readonly height: number
+  readonly snapMode: boolean
+  readonly captions: CaptionSets
+}
+
+interface SnapshotSource {
+  composition: EditorComposition
+  captions: { value: CaptionSets }
+}
+
+/** Takes and applies snapshots, copying only the clips that changed since they were last copied. */
+export function createSnapshots({ composition, captions }: SnapshotSource) {
+  const lastCopies = new WeakMap<EditorClip, EditorClip>()
+
+  function copied(live: EditorClip): EditorClip {
+    const clip = toRaw(live)
+    const last = lastCopies.get(clip)
+    if (last && sameContent(clip, last)) return last
+    const copy = copyOf(clip)
+    lastCopies.set(clip, copy)
+    return copy
+  }
+
+  function take(): Snapshot {
+    const { tracks, clips, width, height, snapMode } = toRaw(composition)
+    return {
+      tracks: copyOf(tracks),
+      clips: toRaw(clips).map(copied),
+      width,
+      height,
+      snapMode: snapMode === true,
+      captions: toRaw(captions.value),
+    }
+  }
+
+  /** Clips that are as they were keep their records, so that whoever shows them has nothing to do. */
+  function apply(snapshot: Snapshot): void {
+    const live = new Map(toRaw(composition.clips).map(clip => [clip.id, toRaw(clip)]))
+    composition.clips = snapshot.clips.map(copy => {
+      const clip = live.get(copy.id)
+      if (clip && sameContent(clip, copy)) return clip
+      const renewed = copyOf(copy)
+      lastCopies.set(renewed, copy)
+      return renewed
+    })
+    composition.tracks = copyOf(snapshot.tracks) as EditorTrack[]
+    if (snapshot.width) composition.width = snapshot.width
+    if (snapshot.height) composition.height = snapshot.height
+    composition.snapMode = snapshot.snapMode
+    captions.value = snapshot.captions
+  }
+
+  return { take, apply }
+}
+
+export function sameState(a: Snapshot, b: Snapshot): boolean {
+  return (
+    a.width === b.width &&
+    a.height === b.height &&
+    a.snapMode === b.snapMode &&
+    sameContent(a.captions, b.captions) &&
+    sameContent(a.tracks, b.tracks) &&
+    sameContent(a.clips, b.clips)
+  )
+}

@@ -1,0 +1,123 @@
+import { MIN_CLIP_MS } from '../limits'
+import { clipEndMs, NO_LENGTH_LIMIT } from '../media'
+import { clamp } from '../numbers'
+import { clipMeanSpeed, sourceSpanMs } from '../timing/speed'
+import type { EditorClip } from '../types'
+import { shiftKeyframes } from './cuts'
+import { neighborLimits, packMainTrack } from './placing'
+import type { StoreState } from './state'
+
+type Edge = 'start' | 'end'
+
+const MIN_AI_VIDEO_MS = 2000
+const MAX_AI_VIDEO_MS = 15_000
+
+/** AI video comes in whole seconds. */
+function wholeSeconds(lengthMs: number): number {
+  return clamp(Math.round(lengthMs / 1000) * 1000, MIN_AI_VIDEO_MS, MAX_AI_VIDEO_MS)
+}
+
+function trimAiVideo(clip: EditorClip, edge: Edge, deltaMs: number, limits: Limits): void {
+  if (edge === 'end') {
+    clip.durationMs = Math.min(wholeSeconds(clip.durationMs + deltaMs), limits.nextStartMs - clip.startMs)
+    return
+  }
+  const endMs = clipEndMs(clip)
+  const lengthMs = wholeSeconds(endMs - Math.max(limits.prevEndMs, clip.startMs + deltaMs))
+  clip.startMs = Math.max(limits.prevEndMs, endMs - lengthMs)
+  clip.durationMs = endMs - clip.startMs
+}
+
+type Limits = ReturnType<typeof neighborLimits>
+
+/** Source that lies unused beyond the clip's edge, in timeline time. */
+function unusedSourceMs(clip: EditorClip, edge: Edge): number {
+  if (clip.sourceType !== 'file') return Infinity
+  const speed = clipMeanSpeed(clip)
+  const isSourceStart = (edge === 'start') !== (clip.reversed === true)
+  if (isSourceStart) return clip.inMs / speed
+  if (clip.srcDurationMs === undefined) return Infinity
+  return Math.max(0, clip.srcDurationMs - clip.inMs - sourceSpanMs(clip)) / speed
+}
+
+function trimStart(clip: EditorClip, deltaMs: number, roomMs: number): void {
+  const lowest = -Math.min(unusedSourceMs(clip, 'start'), roomMs)
+  const shiftMs = Math.round(Math.min(Math.max(deltaMs, lowest), clip.durationMs - MIN_CLIP_MS))
+  if (shiftMs === 0) return
+  if (!clip.reversed) clip.inMs = Math.max(0, clip.inMs + shiftMs * clipMeanSpeed(clip))
+  clip.startMs += shiftMs
+  clip.durationMs -= shiftMs
+  shiftKeyframes(clip, -shiftMs)
+}
+
+function trimEnd(clip: EditorClip, deltaMs: number, roomMs: number): void {
+  const longest = clip.durationMs + Math.min(unusedSourceMs(clip, 'end'), roomMs)
+  const lengthMs = Math.round(Math.min(Math.max(MIN_CLIP_MS, clip.durationMs + deltaMs), longest))
+  const grownMs = lengthMs - clip.durationMs
+  if (clip.reversed) clip.inMs = Math.max(0, clip.inMs - grownMs * clipMeanSpeed(clip))
+  clip.durationMs = lengthMs
+}
+
+/** Trims a clip as far as its source and its neighbours allow. On the magnetic track neighbours make way. */
+export function trimWithin(
+  clip: EditorClip,
+  edge: Edge,
+  deltaMs: number,
+  limits: Limits,
+  isMagnetic: boolean,
+): void {
+  if (clip.sourceType === 'ai-video') trimAiVideo(clip, edge, deltaMs, limits)
+  else if (edge === 'start') {
+    // On the magnetic track the start may fall before 0 for a moment: packing then moves what is linked along.
+    trimStart(clip, deltaMs, isMagnetic ? Infinity : clip.startMs - limits.prevEndMs)
+  } else trimEnd(clip, deltaMs, isMagnetic ? Infinity : limits.nextStartMs - clipEndMs(clip))
+}
+
+export function trimEdits(state: StoreState) {
+  const { history } = state
+
+  function trim(clip: EditorClip, edge: Edge, deltaMs: number): void {
+    const limits = neighborLimits(state.clipsOf(clip.trackId), clip)
+    const isMagnetic = state.composition.snapMode && state.isMainClip(clip)
+    trimWithin(clip, edge, deltaMs, limits, isMagnetic)
+    if (isMagnetic && clip.sourceType !== 'ai-video') packMainTrack(state)
+  }
+
+  return {
+    trimClip(clipId: string, edge: Edge, deltaMs: number): void {
+      const clip = state.clip(clipId)
+      if (!clip || !Number.isFinite(deltaMs)) return
+      history.record()
+      trim(clip, edge, deltaMs)
+    },
+
+    trimLinked(clipId: string, edge: Edge, deltaMs: number): void {
+      const clip = state.clip(clipId)
+      if (!clip || !Number.isFinite(deltaMs)) return
+      history.record()
+      // Packing moves the partners. They make way last and grow last, so that they are never cut twice.
+      const grows = edge === 'start' ? deltaMs < 0 : deltaMs > 0
+      const members = state.linkedWith(clip).toSorted((a, b) => {
+        const mainFirst = Number(state.isMainClip(b)) - Number(state.isMainClip(a))
+        return grows ? mainFirst : -mainFirst
+      })
+      for (const member of members) trim(member, edge, deltaMs)
+    },
+
+    setClipSource(clipId: string, patch: { inMs?: number; durationMs?: number }): void {
+      const clip = state.clip(clipId)
+      if (!clip) return
+      history.record()
+      for (const member of state.linkedWith(clip)) {
+        const sourceMs = member.srcDurationMs ?? NO_LENGTH_LIMIT
+        if (patch.inMs !== undefined) {
+          member.inMs = clamp(Math.round(patch.inMs), 0, Math.max(0, sourceMs - MIN_CLIP_MS))
+        }
+        if (patch.durationMs !== undefined) {
+          const longest = sourceMs === NO_LENGTH_LIMIT ? Infinity : sourceMs - member.inMs
+          member.durationMs = Math.max(MIN_CLIP_MS, Math.min(Math.round(patch.durationMs), longest))
+        }
+      }
+    },
+  }
+}

@@ -1,0 +1,145 @@
+// @vitest-environment node
+import { expect, test, vi } from 'vitest'
+import type { AuthConfig } from './editorShell'
+import { startApiServer, type TestAnswer } from './testing/apiServer'
+import { openEditorPage, sharedStorage } from './testing/editorPage'
+
+const ada = { firstName: 'Ada', email: 'ada@example.org' }
+const tokens = { accessToken: 'access', refreshToken: 'refresh', user: ada }
+const home = { id: 'home', name: 'Home' }
+const work = { id: 'work', name: 'Work' }
+const remembered = { 'tovu-mallo-session': JSON.stringify({ refreshToken: 'old', orgId: 'work', user: ada }) }
+
+/** The sign-in screens of a page whose server gives these answers, by "METHOD /path". */
+async function authPage(
+  answers: Record<string, TestAnswer | undefined>,
+  { stored = {}, config = {} }: { stored?: Record<string, string>; config?: AuthConfig } = {},
+) {
+  const server = await startApiServer(({ method, path }) => answers[`${method} ${path}`] ?? { status: 500 })
+  const storage = sharedStorage(new Map(Object.entries(stored)))
+  const forgetLocalMedia = vi.fn(async () => undefined)
+  const connection = { apiBase: server.apiBase, auth: config }
+  const page = await openEditorPage({ storage, forgetLocalMedia, connection })
+  page.account.configureAuth(config, server.apiBase)
+  const sent = (path: string) =>
+    server.requests
+      .filter(request => request.path === path && request.body)
+      .map(({ body }) => JSON.parse(body))
+  return { ...page, auth: page.account.useEditorAuth(), storage, forgetLocalMedia, sent, answers }
+}
+
+const signedIn = (organizations = [home, work]) => ({
+  'POST /auth/login': { body: { ...tokens, organizations } },
+})
+
+test.each([
+  { organizations: [home], config: {}, step: 'ready', orgId: 'home' },
+  { organizations: [home, work], config: {}, step: 'chooseOrg', orgId: null },
+  { organizations: [home, work], config: { preferOrgId: 'work' }, step: 'ready', orgId: 'work' },
+])(
+  'sign-in leads to $step with $organizations.length workspaces',
+  async ({ organizations, config, step, orgId }) => {
+    const { auth, sent, currentEditorShell } = await authPage(signedIn(organizations), { config })
+    await auth.restore()
+    expect(auth.step.value).toBe('signIn')
+    await auth.signIn(' ada@example.org ', 'pw')
+    expect(sent('/auth/login')).toEqual([{ email: 'ada@example.org', password: 'pw' }])
+    expect([auth.step.value, auth.activeOrgId.value]).toEqual([step, orgId])
+    if (!orgId) return
+    const { connection } = currentEditorShell() ?? {}
+    expect(connection?.orgId).toBe(orgId)
+    expect(connection?.getAuthHeaders?.()).toEqual({ Authorization: 'Bearer access' })
+  },
+)
+
+test('a new account gets a workspace named after its company', async () => {
+  const company = 'x'.repeat(120)
+  const { auth, sent, storage } = await authPage({
+    'POST /auth/signup': { body: {} },
+    'POST /auth/verify-email': { body: tokens },
+    'POST /organizations': { body: home },
+    'GET /organizations': { body: [] },
+  })
+  const form = {
+    firstName: ' Ada ',
+    lastName: '',
+    email: 'ada@example.org',
+    password: 'p',
+    passwordConfirmation: 'p',
+  }
+  await auth.createAccount({ ...form, companyName: company })
+  expect(sent('/auth/signup')).toEqual([{ ...form, firstName: 'Ada', lastName: null }])
+  expect(auth.step.value).toBe('verifyEmail')
+  await auth.confirmEmail(' 123456 ')
+  expect(sent('/auth/verify-email')).toEqual([{ email: 'ada@example.org', code: '123456' }])
+  expect(sent('/organizations')).toEqual([{ name: company.slice(0, 100) }])
+  expect(auth.activeOrgId.value).toBe('home')
+  expect(storage.get('tovu-mallo-pending-company')).toBeNull()
+})
+
+test('a second factor can be sent another way', async () => {
+  const challenge = {
+    requiresMfa: true,
+    mfaToken: 'm',
+    defaultMethod: 'totp',
+    availableMethods: ['totp', 'sms'],
+  }
+  const { auth, sent } = await authPage({
+    'POST /auth/login': { body: challenge },
+    'POST /auth/resend-mfa': { body: {} },
+    'POST /auth/verify-mfa': { body: { ...tokens, organizations: [home] } },
+  })
+  await auth.signIn('ada@example.org', 'pw')
+  await auth.useTwoFactorMethod('totp')
+  await auth.useTwoFactorMethod('sms')
+  expect(sent('/auth/resend-mfa')).toEqual([{ email: 'ada@example.org', mfaToken: 'm', method: 'sms' }])
+  expect(auth.mfa.value?.method).toBe('sms')
+  await auth.submitTwoFactor('42')
+  expect(auth.step.value).toBe('ready')
+})
+
+test.each([
+  { refresh: { body: tokens }, step: 'ready', error: '' },
+  { refresh: { status: 401 }, step: 'signIn', error: 'Your session expired. Please sign in again.' },
+  { refresh: { status: 503 }, step: 'signIn', error: '' },
+])('a start with a stored session ends at $step after $refresh', async ({ refresh, step, error }) => {
+  const answers = { 'POST /auth/refresh': refresh, 'GET /organizations': { body: [home, work] } }
+  const { auth } = await authPage(answers, { stored: remembered })
+  await auth.restore()
+  expect([auth.step.value, auth.error.value]).toEqual([step, error])
+  if (step === 'ready') expect(auth.activeOrgId.value).toBe('work')
+})
+
+test('a session that ends over an open editor resumes in the same workspace', async () => {
+  const { auth, ApiHandler, answers } = await authPage(signedIn())
+  await auth.restore()
+  await auth.signIn('ada@example.org', 'pw')
+  auth.chooseOrg('work')
+  Object.assign(answers, { 'GET /x': { status: 401 }, 'POST /auth/refresh': { status: 401 } })
+  await ApiHandler.get('/x')
+  expect([auth.step.value, auth.reauth.value, auth.error.value]).toEqual(['signIn', { orgId: 'work' }, ''])
+  await auth.signIn('ada@example.org', 'pw')
+  expect([auth.step.value, auth.reauth.value, auth.activeOrgId.value]).toEqual(['ready', null, 'work'])
+})
+
+test('signing out forgets the session, here and on the server', async () => {
+  const { auth, sent, storage, forgetLocalMedia } = await authPage(signedIn([home]))
+  await auth.signIn('ada@example.org', 'pw')
+  await auth.signOut()
+  expect([auth.step.value, auth.notice.value]).toEqual(['signIn', 'You have been signed out.'])
+  expect(storage.get('tovu-mallo-session')).toBeNull()
+  expect(forgetLocalMedia).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(sent('/auth/logout')).toEqual([{ refreshToken: 'refresh' }]))
+})
+
+test('a failed action shows the server’s sentence, else its own, and stays on its step', async () => {
+  const { auth, answers } = await authPage({
+    'POST /auth/login': { status: 422, body: { errors: [{ message: 'No.' }] } },
+  })
+  auth.goTo('signIn')
+  await auth.signIn('a', 'b')
+  expect([auth.error.value, auth.busy.value, auth.step.value]).toEqual(['No.', false, 'signIn'])
+  answers['POST /auth/login'] = { status: 200 }
+  await auth.signIn('a', 'b')
+  expect(auth.error.value).toBe('Could not sign in.')
+})

@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { newDevice, openPage, snapshot, titleOf, type Device, type Page } from './testing/device'
+
+const org = 'org-1'
+const requests: { method: string; path: string; body: Record<string, unknown>; atMs: number }[] = []
+let answer: (path: string) => { status: number; body: object }
+let device: Device
+let page: Page
+
+beforeEach(async () => {
+  requests.length = 0
+  answer = () => ({ status: 200, body: { fileId: 'file-1', contentHash: 'hash' } })
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    const path = url.replace(/^.*video-editor/, '')
+    const body = JSON.parse((init.body as string) ?? '{}') as Record<string, unknown>
+    requests.push({ method: init.method ?? '', path, body, atMs: Date.now() })
+    const given = answer(path)
+    return new Response(JSON.stringify(given.body), { status: given.status })
+  })
+  device = newDevice()
+  page = await openPage(device, { apiBase: 'http://cloud.test' })
+  vi.useFakeTimers({ now: 0 })
+  page.session.openBlank({ projectName: 'Trip', width: 1920, height: 1080, fps: 30 })
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const edit = (title: string) => page.session.queueSave(org, () => snapshot(title))
+const heldTitle = () => titleOf(JSON.parse([...device.vault.values()][0]?.json ?? '{}').composition)
+
+test('a single edit is on the device after 400 ms and in the cloud after 5 s', async () => {
+  edit('one')
+  await vi.advanceTimersByTimeAsync(399)
+  expect(device.vault.size).toBe(0)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(heldTitle()).toBe('one')
+  await vi.advanceTimersByTimeAsync(4599)
+  expect(requests).toHaveLength(0)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(requests).toHaveLength(1)
+  expect(page.session.saveState.value).toBe('saved')
+})
+
+test('steady editing never holds back the device copy, nor the cloud for more than 20 s', async () => {
+  let lastHeldMs = 0
+  for (let ms = 0; ms <= 60_000; ms += 100) {
+    edit(String(ms))
+    await vi.advanceTimersByTimeAsync(100)
+    if (ms >= 400) lastHeldMs = Math.max(lastHeldMs, ms - Number(heldTitle()))
+  }
+  expect(lastHeldMs).toBeLessThanOrEqual(400)
+  const gaps = requests.map((request, index) => request.atMs - (requests[index - 1]?.atMs ?? 0))
+  expect(requests).toHaveLength(3)
+  expect(Math.max(...gaps)).toBeLessThanOrEqual(20_100)
+})
+
+test('failed saves are retried after 5, 15, 45 and then 120 s, with the newest edit', async () => {
+  answer = () => ({ status: 503, body: { error: 'Busy' } })
+  edit('one')
+  await page.session.flushSave(org)
+  expect(page.session.saveError.value).toBe('Busy')
+  const failedAtMs = Date.now()
+  await vi.advanceTimersByTimeAsync(5000 + 15_000 + 45_000 + 120_000 + 120_000)
+  const creates = requests.filter(request => request.method !== 'GET')
+  const tries = requests.filter(request => request.path.includes('/files?')).map(({ atMs }) => atMs - failedAtMs)
+  expect(creates).toHaveLength(1) // it may have landed: the later tries first ask for it
+  expect(tries).toEqual([5000, 20_000, 65_000, 185_000, 305_000])
+})
+
+test('a conflict stops the cloud and leaves the device copy going', async () => {
+  edit('one')
+  await page.session.flushSave(org)
+  answer = () => ({ status: 409, body: { code: 'lease_lost' } })
+  edit('two')
+  await page.session.flushSave(org)
+  expect(page.session.takenOver.value).toEqual({ deviceLabel: 'Another device', userName: null })
+  expect(page.session.saveError.value).toBe('Another device took over this project')
+  const sent = requests.length
+  edit('three')
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(requests).toHaveLength(sent)
+  expect(heldTitle()).toBe('three')
+  expect(page.session.hasUnsyncedWork()).toBe(true)
+})
+
+test('an edit just before another project opens goes to its own copy alone', async () => {
+  edit('one')
+  await page.session.flushSave(org)
+  edit('last words')
+  page.session.openBlank({ projectName: 'Next', width: 1080, height: 1080, fps: 30 })
+  const sent = requests.length
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(requests).toHaveLength(sent)
+  expect([...device.vault.keys()]).toEqual(['file-1'])
+  expect(heldTitle()).toBe('last words')
+})
+
+test('an edit made during a save is not replaced by the older copy that the save confirms', async () => {
+  edit('one')
+  const saving = page.session.flushSave(org)
+  edit('two')
+  await saving
+  expect(heldTitle()).toBe('two')
+})
+
+test('the first save of a project whose folder is gone goes to the library', async () => {
+  const { registerFolderFallback } = await import('./folderFallback')
+  registerFolderFallback(async () => 'library')
+  page.session.defaultFolderId.value = 'gone'
+  let creates = 0
+  answer = () =>
+    creates++ === 0
+      ? { status: 404, body: { error: 'That folder no longer exists.' } }
+      : { status: 200, body: { fileId: 'file-1', contentHash: 'hash' } }
+  edit('one')
+  await page.session.flushSave(org)
+  expect(requests.map(request => request.body.folderId)).toEqual(['gone', 'library'])
+  expect(page.session.projectFileId.value).toBe('file-1')
+})
+
+test('an editor that is gone, a variant and a read-only window save nothing', async () => {
+  page.session.queueSave(org, () => ({ composition: {} as never, mediaRefs: [] }))
+  await page.session.flushSave(org)
+  page.session.readOnly.value = { side: 'cloud', savedAtMs: 0 }
+  edit('one')
+  page.session.readOnly.value = null
+  page.session.mode.value = 'variant'
+  edit('two')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(requests).toHaveLength(0)
+  expect(device.vault.size).toBe(0)
+})

@@ -1,0 +1,101 @@
+import type { ApiResponse } from '../apiResponse'
+import { getClientId } from '../clientId'
+import { scrubErrorMessage } from '../scrubErrorMessage'
+import { VideoEditorApi } from '../videoEditorApi'
+import type { NewProject, ProjectSave } from '../videoEditorRecords'
+import { compositionHash } from './compositionHash'
+import { conflictIn, type SaveConflict } from './conflicts'
+import { findLandedProject, forgetFirstSave, noteFirstSave } from './firstSaves'
+import { hiddenConflict, noteHead } from './knownHeads'
+import type { SavedDocument } from './savedDocument'
+
+export type SaveOutcome =
+  | { saved: { fileId: string; contentHash?: string; savedAt?: string } }
+  | { conflict: SaveConflict }
+  | { error: string }
+
+/** Hashes of compositions that were sent and never answered for; the cloud may hold any of them. */
+export type UnansweredSaves = Set<string>
+
+/** Saves over the cloud's copy, if that is still the one these edits were made on. */
+export async function overwriteProject(
+  orgId: string,
+  fileId: string,
+  document: SavedDocument,
+  body: Omit<ProjectSave, 'composition' | 'mediaRefs'>,
+  unanswered: UnansweredSaves,
+): Promise<SaveOutcome> {
+  const hidden = await hiddenConflict(orgId, fileId, body.baseHash)
+  if (hidden) return { conflict: hidden }
+  const send = (baseHash: string | null) =>
+    VideoEditorApi.saveProject(orgId, fileId, { ...body, ...document.snapshot, baseHash })
+  let answer = await send(body.baseHash)
+  if (conflictIn(answer)?.code === 'stale_write' && unanswered.size > 0) {
+    const ownHash = await hashOfOwnSave(orgId, fileId, unanswered)
+    if (ownHash) answer = await send(ownHash)
+  }
+  if (answer.data) {
+    unanswered.clear()
+    const { contentHash, savedAt } = answer.data
+    if (contentHash) noteHead(fileId, contentHash)
+    return { saved: { fileId, contentHash, savedAt } }
+  }
+  const conflict = conflictIn(answer)
+  if (conflict) return { conflict }
+  if (isUnclear(answer)) unanswered.add(document.hash)
+  return { error: scrubErrorMessage(answer.error) || 'Could not save the project' }
+}
+
+/** The cloud's hash when what moved it on was an earlier save of ours whose answer got lost. */
+async function hashOfOwnSave(
+  orgId: string,
+  fileId: string,
+  unanswered: UnansweredSaves,
+): Promise<string | null> {
+  const { data } = await VideoEditorApi.openProject(orgId, fileId)
+  const isOurs = data?.composition && unanswered.has(compositionHash(data.composition))
+  return isOurs ? (data.contentHash ?? null) : null
+}
+
+export interface FirstSave {
+  draftKey: string
+  body: Omit<NewProject, 'composition' | 'mediaRefs'>
+  /** Where to file the project when its folder is gone. */
+  fallbackFolder(): Promise<string | null>
+}
+
+/** Creates the cloud project of a draft, once: a create that went unanswered is looked for first. */
+export async function createProject(
+  orgId: string,
+  document: SavedDocument,
+  { draftKey, body, fallbackFolder }: FirstSave,
+): Promise<SaveOutcome> {
+  const landed = await findLandedProject(orgId, draftKey)
+  if (typeof landed === 'string') return { error: scrubErrorMessage(landed) ?? couldNotCreate }
+  if (landed) {
+    const { projectName, exportSettings, visibility } = body
+    const baseHash = landed.contentHash ?? null
+    const save = { projectName, exportSettings, visibility, clientId: getClientId(), baseHash }
+    const outcome = await overwriteProject(orgId, landed.fileId, document, save, new Set())
+    if ('saved' in outcome) forgetFirstSave(draftKey)
+    return outcome
+  }
+  noteFirstSave(orgId, draftKey, document.hash)
+  const create = (place: object) =>
+    VideoEditorApi.createProject(orgId, { ...body, ...place, ...document.snapshot })
+  let answer = await create({})
+  if (!answer.data?.fileId && answer.status === 404 && /folder/i.test(answer.error ?? '')) {
+    const folderId = await fallbackFolder()
+    answer = await create({ folderId, scopeType: undefined, scopeId: undefined })
+  }
+  if (!isUnclear(answer)) forgetFirstSave(draftKey)
+  if (answer.data?.fileId) return { saved: answer.data }
+  return { error: scrubErrorMessage(answer.error) || couldNotCreate }
+}
+
+const couldNotCreate = 'Could not create the project file'
+
+/** Without an answer, or with a gateway's, the request may still have done its work. */
+function isUnclear(answer: ApiResponse): boolean {
+  return !answer.data && (answer.status === 0 || answer.status >= 500)
+}

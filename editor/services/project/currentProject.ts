@@ -1,0 +1,64 @@
+import type { LeaseHolder } from '../videoEditorRecords'
+import type { SaveConflict } from './conflicts'
+import { claimLease, type EditLease } from './editLease'
+import type { MediaTransfers } from './mediaTransfers'
+import { ProjectSaver, type Confirmed } from './projectSaver'
+import { resetSessionState, type SessionState } from './sessionState'
+
+const neverSaved: Confirmed = { hash: null, serverHash: null, serverUpdatedAt: null }
+
+/** What the page holds for the project that is open now: its saver and its edit lease. */
+export class CurrentProject {
+  saver: ProjectSaver
+  lease: EditLease | null = null
+
+  constructor(
+    private readonly state: SessionState,
+    private readonly transfers: MediaTransfers,
+  ) {
+    this.saver = this.newSaver(neverSaved)
+  }
+
+  /** Makes room for another project; nothing that still runs for the old one reaches it. */
+  reset(confirmed = neverSaved, lease: EditLease | null = null): void {
+    this.saver.retire()
+    this.takeLease(lease)
+    this.transfers.forgetDeviceMedia()
+    resetSessionState(this.state)
+    this.saver = this.newSaver(confirmed)
+  }
+
+  takeLease(lease: EditLease | null): void {
+    if (this.lease !== lease) this.lease?.stop()
+    this.lease = lease
+  }
+
+  /** Answers the holder when another client has the project. */
+  async claim(orgId: string, fileId: string, takeover = false): Promise<{ held: LeaseHolder } | null> {
+    const claim = await claimLease(orgId, fileId, takeover, this.onLeaseLost)
+    if (claim && 'held' in claim) return claim
+    if (claim) this.takeLease(claim.lease)
+    return null
+  }
+
+  readonly onLeaseLost = (conflict: SaveConflict, lease: EditLease): void => {
+    if (lease === this.lease) this.saver.stop(conflict)
+  }
+
+  /** The vault knows a project by its file id, and by a name of this device's own until it has one. */
+  vaultKey(): string {
+    const { projectFileId, draftKey } = this.state
+    if (projectFileId.value) return projectFileId.value
+    draftKey.value ??= `draft-${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`
+    return draftKey.value
+  }
+
+  private newSaver(confirmed: Confirmed): ProjectSaver {
+    return new ProjectSaver({
+      state: this.state,
+      vaultKey: () => this.vaultKey(),
+      uploadsInFlight: () => this.transfers.uploadsInFlight.value.length > 0,
+      confirmed,
+    })
+  }
+}

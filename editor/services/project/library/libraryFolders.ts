@@ -1,0 +1,189 @@
+import type { ApiResponse } from '../../apiResponse'
+import { FilesApi, type OrgFolder } from '../../filesApi'
+import { scrubErrorMessage } from '../../scrubErrorMessage'
+import { isProjectFile } from '../projectFiles'
+import { LibraryCache } from './libraryCache'
+import { libraryItemKey, listingOf, type FolderCrumb } from './libraryEntry'
+import { currentOrgId, type LibraryState } from './libraryState'
+
+export const VIDEO_PROJECTS_FOLDER = 'Video Projects'
+
+/** Finds the library's root and lists its folders; of several listings under way only the newest counts. */
+export class LibraryFolders {
+  private readonly cache = new LibraryCache()
+  private listing = 0
+  /** The workspace that the root and the path belong to. */
+  private shownOrg: string | null = null
+  private findingRoot: Promise<string | null> | null = null
+  private looseProjectsMoved = false
+
+  constructor(private readonly state: LibraryState) {}
+
+  async ensureRoot(): Promise<string | null> {
+    const orgId = currentOrgId()
+    if (!orgId) return null
+    if (orgId !== this.shownOrg) this.leaveWorkspace(orgId)
+    const known = this.state.rootFolderId.value ?? this.cache.rootOf(orgId)
+    if (known) return this.takeRoot(known)
+    this.findingRoot ??= this.findRoot(orgId).finally(() => (this.findingRoot = null))
+    return this.findingRoot
+  }
+
+  /** Lists the current folder: first as remembered, then as the cloud has it. */
+  async refresh(): Promise<void> {
+    const { state } = this
+    const number = ++this.listing
+    const orgId = currentOrgId()
+    state.error.value = ''
+    try {
+      await this.ensureRoot()
+      const folderId = state.currentFolderId.value
+      if (orgId && folderId && number === this.listing) await this.list(orgId, folderId, number)
+    } catch (failure) {
+      const reason = failure instanceof Error ? failure.message : String(failure)
+      if (number === this.listing) state.error.value = `Could not load your projects — ${reason}`
+    }
+    if (number === this.listing) state.loading.value = state.stale.value = false
+  }
+
+  openFolder({ id, name }: FolderCrumb): Promise<void> {
+    return this.goTo([...this.state.path.value, { id, name }], 'forward')
+  }
+
+  async goBack(): Promise<void> {
+    const { path } = this.state
+    if (path.value.length > 1) await this.goTo(path.value.slice(0, -1), 'back')
+  }
+
+  async goToCrumb(index: number): Promise<void> {
+    const { path } = this.state
+    if (index >= 0 && index < path.value.length - 1) await this.goTo(path.value.slice(0, index + 1), 'back')
+  }
+
+  /** After a change of these folders: their remembered listings are wrong now. */
+  async listAnew(...folderIds: (string | null)[]): Promise<void> {
+    const orgId = currentOrgId()
+    for (const folderId of folderIds) if (orgId && folderId) this.cache.forget(orgId, folderId)
+    await this.refresh()
+  }
+
+  /** For a project whose own folder is gone. */
+  async rootFor(orgId: string): Promise<string | null> {
+    if (orgId !== currentOrgId()) return null
+    this.forgetRoot(orgId)
+    return this.ensureRoot()
+  }
+
+  private async list(orgId: string, folderId: string, number: number, isRetry = false): Promise<void> {
+    const { state, cache } = this
+    const remembered = cache.listing(orgId, folderId)
+    state.entries.value = remembered ?? []
+    state.loading.value = !remembered
+    state.stale.value = remembered !== null
+    const [folders, files] = await Promise.all([
+      FilesApi.listFolders(orgId, { scope: 'org', parentFolderId: folderId }),
+      FilesApi.list(orgId, { scope: 'org', folderId, recursive: false }),
+    ])
+    if (number !== this.listing) return
+    state.offline.value = folders.status === 0 || files.status === 0
+    if (state.offline.value) {
+      if (!remembered) state.error.value = 'You’re offline, and this folder isn’t saved yet.'
+    } else if (folders.status === 404 || files.status === 404) {
+      await this.folderIsGone(orgId, number, isRetry)
+    } else {
+      const entries = listingOf(dataOf(folders).folders, dataOf(files).files)
+      cache.remember(orgId, folderId, entries)
+      state.entries.value = entries
+      const listed = new Set(entries.map(libraryItemKey))
+      state.selection.value = new Set([...state.selection.value].filter(key => listed.has(key)))
+    }
+  }
+
+  /** The remembered root may be at fault: once, it is looked for anew. */
+  private async folderIsGone(orgId: string, number: number, isRetry: boolean): Promise<void> {
+    this.forgetRoot(orgId)
+    const root = isRetry ? null : await this.ensureRoot()
+    if (number !== this.listing) return
+    if (root) return this.list(orgId, root, number, true)
+    this.state.entries.value = []
+    if (isRetry) {
+      this.state.error.value = 'This folder no longer exists — it may have been deleted in the portal.'
+    }
+  }
+
+  private async findRoot(orgId: string): Promise<string | null> {
+    const { state } = this
+    const listed = await FilesApi.listFolders(orgId, { scope: 'org', parentFolderId: null })
+    if (listed.status === 0) {
+      state.offline.value = true
+      return null
+    }
+    const root = listed.data?.folders.find(isRoot) ?? (listed.data && (await this.createRoot(orgId)))
+    if (orgId !== this.shownOrg) return null
+    if (!root) {
+      state.error.value ||= scrubErrorMessage(listed.error) ?? 'Could not find the Video Projects folder.'
+      return null
+    }
+    this.cache.rememberRoot(orgId, root.id)
+    await this.moveLooseProjects(orgId, root.id)
+    return this.takeRoot(root.id)
+  }
+
+  private async createRoot(orgId: string): Promise<OrgFolder | null> {
+    const body = { scope: 'org', parentFolderId: null, name: VIDEO_PROJECTS_FOLDER }
+    const { data, error } = await FilesApi.createFolder(orgId, body)
+    if (data?.folder) return data.folder
+    this.state.error.value = scrubErrorMessage(error) || 'Could not create the Video Projects folder.'
+    return null
+  }
+
+  /** Projects of earlier versions lie at the top of the workspace's files. */
+  private async moveLooseProjects(orgId: string, root: string): Promise<void> {
+    if (this.looseProjectsMoved) return
+    this.looseProjectsMoved = true
+    const { data } = await FilesApi.list(orgId, { scope: 'org', folderId: null, recursive: false })
+    const fileIds = data?.files.filter(file => isProjectFile(file.displayName)).map(file => file.id) ?? []
+    if (fileIds.length) await FilesApi.bulkMove(orgId, { fileIds, folderId: root })
+  }
+
+  private takeRoot(id: string): string {
+    const { rootFolderId, path } = this.state
+    rootFolderId.value = id
+    if (path.value.length === 0) path.value = [{ id, name: VIDEO_PROJECTS_FOLDER }]
+    return id
+  }
+
+  private forgetRoot(orgId: string): void {
+    this.cache.forgetRoot(orgId)
+    this.looseProjectsMoved = false
+    this.state.rootFolderId.value = null
+    this.state.path.value = []
+  }
+
+  private leaveWorkspace(next: string): void {
+    const { state } = this
+    this.shownOrg = next
+    this.findingRoot = null
+    this.looseProjectsMoved = false
+    state.rootFolderId.value = state.clipboard.value = null
+    state.path.value = state.entries.value = []
+    state.selection.value = new Set()
+  }
+
+  private async goTo(path: readonly FolderCrumb[], direction: 'forward' | 'back'): Promise<void> {
+    const { state } = this
+    state.path.value = path
+    state.direction.value = direction
+    state.selection.value = new Set()
+    await this.refresh()
+  }
+}
+
+function isRoot({ name, parentFolderId }: OrgFolder): boolean {
+  return !parentFolderId && name.trim().toLowerCase() === VIDEO_PROJECTS_FOLDER.toLowerCase()
+}
+
+function dataOf<T>(answer: ApiResponse<T>): T {
+  if (answer.data) return answer.data
+  throw new Error(scrubErrorMessage(answer.error) ?? `the cloud answered ${answer.status}`)
+}

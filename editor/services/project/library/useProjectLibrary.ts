@@ -1,0 +1,46 @@
+import { registerFolderFallback } from '../folderFallback'
+import { useEditorSession } from '../useEditorSession'
+import { DroppedFiles } from './droppedFiles'
+import { LibraryChanges } from './libraryChanges'
+import type { LibraryEntry } from './libraryEntry'
+import { LibraryFolders } from './libraryFolders'
+import { createLibraryState } from './libraryState'
+import { selectionOperations } from './selection'
+
+let library: ProjectLibrary | null = null
+
+/** The workspace's video projects as the page browses them, the same for every caller. */
+export function useProjectLibrary(): ProjectLibrary {
+  library ??= createLibrary()
+  return library
+}
+
+export type ProjectLibrary = ReturnType<typeof createLibrary>
+
+function createLibrary() {
+  const state = createLibraryState()
+  const folders = new LibraryFolders(state)
+  const changes = new LibraryChanges(state, folders)
+  const dropped = new DroppedFiles(state, folders, useEditorSession())
+  registerFolderFallback(orgId => folders.rootFor(orgId))
+  return {
+    ...state,
+    ensureRoot: () => folders.ensureRoot(),
+    refresh: () => folders.refresh(),
+    openFolder: folders.openFolder.bind(folders),
+    goBack: () => folders.goBack(),
+    goToCrumb: (index: number) => folders.goToCrumb(index),
+    ...selectionOperations(state),
+    createFolder: changes.createFolder.bind(changes),
+    rename: changes.rename.bind(changes),
+    remove: changes.remove.bind(changes),
+    copy: (entries: LibraryEntry[]) => changes.fillClipboard('copy', entries),
+    cut: (entries: LibraryEntry[]) => changes.fillClipboard('cut', entries),
+    paste: changes.paste.bind(changes),
+    moveInto: changes.moveInto.bind(changes),
+    download: changes.download.bind(changes),
+    copyNameFor: changes.copyNameFor.bind(changes),
+    prepareDroppedFile: dropped.prepare.bind(dropped),
+    releaseDroppedUrls: () => dropped.releaseUrls(),
+  }
+}

@@ -1,0 +1,20 @@
+export const PROJECT_EXTENSION = '.tmvx'
+const extensions = /\.(tmvx|tvpx)$/i
+
+export function isProjectFile(fileName: string): boolean {
+  return extensions.test(fileName)
+}
+
+export function projectNameOf(fileName: string): string {
+  return fileName.replace(extensions, '') || 'Untitled video'
+}
+
+/** The extension a project file has, so that a rename never converts it. */
+export function projectExtensionOf(fileName: string | undefined): string {
+  return fileName?.toLowerCase().endsWith('.tvpx') ? '.tvpx' : PROJECT_EXTENSION
+}
+
+/** A media file's name without its last extension. */
+export function withoutExtension(fileName: string): string {
+  return fileName.replace(/(?<=.)\.[^.]+$/, '')
+}

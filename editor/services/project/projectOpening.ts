@@ -1,0 +1,231 @@
+import { markRaw, nextTick } from 'vue'
+import type { EditorComposition } from '../../model/types'
+import type { ApiResponse } from '../apiResponse'
+import { currentEditorShell } from '../editorShell'
+import { VideoEditorApi } from '../videoEditorApi'
+import type { OpenedProject } from '../videoEditorRecords'
+import { compositionHash } from './compositionHash'
+import type { CurrentProject } from './currentProject'
+import { claimLease, type EditLease } from './editLease'
+import { noteHead } from './knownHeads'
+import type { MediaTransfers } from './mediaTransfers'
+import type { OpenProgress } from './openProgress'
+import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './projectMedia'
+import { readVaultCopy } from './projectVault'
+import { untitled, type ReadOnlySide, type SessionState } from './sessionState'
+
+export interface OpenProjectOptions {
+  /** One side of a comparison: no claim on the window or the project. */
+  readOnlySide?: ReadOnlySide['side']
+  /** The same window takes up what another device saved. */
+  refresh?: boolean
+  takeover?: boolean
+}
+
+export interface OpenReadOnlyRequest {
+  orgId: string
+  fileId: string
+  projectName: string
+  side: ReadOnlySide['side']
+  savedAtMs?: number
+  /** This device's copy, in place of the cloud's. */
+  composition?: EditorComposition | null
+}
+
+interface ApplyOptions {
+  lease?: EditLease | null
+  readOnly?: ReadOnlySide
+  composition?: EditorComposition
+}
+
+/** Opens saved projects. Nothing of the session changes until the new one is ready to show. */
+export class ProjectOpening {
+  /** The project that the newest open wants. */
+  private wanted: string | null = null
+
+  constructor(
+    private readonly state: SessionState,
+    private readonly current: CurrentProject,
+    private readonly transfers: MediaTransfers,
+    private readonly progress: OpenProgress,
+  ) {}
+
+  /** Null when it is open, or was refused or dropped without an error; otherwise a text for people. */
+  async openProject(
+    orgId: string,
+    fileId: string,
+    projectName?: string | null,
+    options: OpenProjectOptions = {},
+  ): Promise<string | null> {
+    const { readOnlySide, refresh, takeover = false } = options
+    if (readOnlySide)
+      return this.openCloudCopy(orgId, fileId, projectName, { side: readOnlySide, savedAtMs: Date.now() })
+    if (refresh) {
+      const token = this.begin(fileId, projectName)
+      const kept = this.current.lease?.fileId === fileId ? this.current.lease : null
+      return this.apply(orgId, await VideoEditorApi.openProject(orgId, fileId), token, { lease: kept })
+    }
+    if (projectName && (await currentEditorShell()?.claimProject?.(projectName)) === false) return null
+    const token = this.begin(fileId, projectName)
+    const claim = await claimLease(orgId, fileId, takeover, this.current.onLeaseLost)
+    if (claim && 'held' in claim) {
+      if (this.progress.isSuperseded(token)) return null
+      this.progress.end(token)
+      this.state.heldElsewhere.value = { fileId, name: projectName ?? null, holder: claim.held }
+      return null
+    }
+    const lease = claim?.lease ?? null
+    if (lease && this.current.lease?.fileId === fileId) this.current.takeLease(lease) // the older one ended with it
+    const error = await this.apply(orgId, await VideoEditorApi.openProject(orgId, fileId), token, { lease })
+    if (lease && this.current.lease !== lease) this.drop(lease)
+    return error
+  }
+
+  async openProjectFile(orgId: string, bytes: BlobPart, fileName?: string): Promise<string | null> {
+    const token = this.progress.begin('Reading project file…')
+    const answer = await VideoEditorApi.openProjectUpload(orgId, bytes, fileName)
+    return this.apply(orgId, answer, token, {}, 'That file could not be opened as a video project')
+  }
+
+  openReadOnly(request: OpenReadOnlyRequest): Promise<string | null> {
+    const { orgId, fileId, projectName, side, savedAtMs = Date.now() } = request
+    const composition = side === 'local' ? (request.composition ?? undefined) : undefined
+    return this.openCloudCopy(orgId, fileId, projectName, { side, savedAtMs }, composition)
+  }
+
+  /** A project that never reached the cloud, from this device's copy. */
+  async openDraft(orgId: string, draftKey: string): Promise<string | null> {
+    const token = this.progress.begin('Opening project…')
+    const copy = await readVaultCopy(draftKey)
+    const composition = copy?.payload.composition
+    const urls = composition ? await this.unlistedUrls(orgId, composition, {}) : {}
+    if (this.progress.isSuperseded(token)) return null
+    this.progress.end(token)
+    if (!copy || !composition) return 'This device holds no readable copy of that project'
+    const { state } = this
+    this.current.reset()
+    this.current.saver.noteUnsynced(copy.localHash)
+    state.draftKey.value = draftKey
+    this.show(copy.projectName || untitled, composition, urls)
+    return null
+  }
+
+  /**
+   * Puts another composition of the open project into the editor, which mounts anew. `reloading` is true
+   * meanwhile: the project is not being closed.
+   */
+  async reloadWith(orgId: string, composition: EditorComposition): Promise<void> {
+    const { state } = this
+    const known = state.restoredMediaUrls.value
+    const urls = { ...known, ...(await this.unlistedUrls(orgId, composition, known)) }
+    state.reloading.value = true
+    state.open.value = false
+    await nextTick()
+    this.show(state.projectName.value, composition, urls)
+    await nextTick()
+    state.reloading.value = false
+  }
+
+  /** Playable addresses of a project's media; the files that can't be had are absent. */
+  async resolveProjectMedia(
+    orgId: string,
+    opened: OpenedProject,
+    token: number | null = null,
+  ): Promise<MediaUrls> {
+    const media = opened.media ?? []
+    const total = media.length
+    const report = (done: number) => {
+      const counts = total ? ` ${done} of ${total}` : ''
+      this.progress.show(token, `Fetching assets…${counts}`, total ? { done, total } : null)
+    }
+    report(0)
+    const listedIds = new Set(media.map(item => item.orgFileId))
+    const [listed, unlisted] = await Promise.all([
+      resolveListedMedia(orgId, media, report),
+      opened.composition ? this.unlistedUrls(orgId, opened.composition, listedIds) : {},
+    ])
+    if (token === null) this.progress.clear()
+    return { ...listed, ...unlisted }
+  }
+
+  private async openCloudCopy(
+    orgId: string,
+    fileId: string,
+    projectName: string | null | undefined,
+    readOnly: ReadOnlySide,
+    composition?: EditorComposition,
+  ): Promise<string | null> {
+    const token = this.begin(fileId, projectName)
+    return this.apply(orgId, await VideoEditorApi.openProject(orgId, fileId), token, {
+      readOnly,
+      composition,
+    })
+  }
+
+  private async apply(
+    orgId: string,
+    { data, error }: ApiResponse<OpenedProject>,
+    token: number,
+    options: ApplyOptions,
+    fallbackError = 'Could not open that video project',
+  ): Promise<string | null> {
+    if (this.progress.isSuperseded(token)) return null
+    if (!data) {
+      this.progress.end(token)
+      return error || fallbackError
+    }
+    const composition = options.composition ?? data.composition ?? null
+    this.state.openingName.value = data.projectName ?? null
+    const urls = await this.resolveProjectMedia(
+      orgId,
+      { ...data, composition: composition ?? undefined },
+      token,
+    )
+    if (this.progress.isSuperseded(token)) return null
+    const serverHash = (!data.foreign && data.contentHash) || null
+    const serverUpdatedAt = (!data.foreign && data.updatedAt) || null
+    if (data.fileId && serverHash) noteHead(data.fileId, serverHash)
+    const hash = data.composition ? compositionHash(data.composition) : null
+    this.current.reset({ hash, serverHash, serverUpdatedAt }, options.lease)
+    const { state } = this
+    state.projectFileId.value = data.foreign ? null : (data.fileId ?? null)
+    state.serverHash.value = serverHash
+    state.serverUpdatedAt.value = serverUpdatedAt
+    state.visibility.value = data.visibility ?? 'org_only'
+    state.exportSettings.value = data.exportSettings ?? {}
+    state.restoredProject.value = markRaw(data)
+    state.readOnly.value = options.readOnly ?? null
+    this.show(data.projectName || untitled, composition, urls)
+    this.progress.end(token)
+    return null
+  }
+
+  private show(name: string, composition: EditorComposition | null, urls: MediaUrls): void {
+    const { state } = this
+    state.mode.value = 'project'
+    state.title.value = state.projectName.value = name
+    if (composition?.width && composition.height) {
+      state.compositionSize.value = { width: composition.width, height: composition.height }
+    }
+    state.restoredMediaUrls.value = urls
+    state.restoredComposition.value = composition && markRaw(composition)
+    state.open.value = true
+  }
+
+  private unlistedUrls(orgId: string, composition: EditorComposition, listed: MediaUrls | Set<string>) {
+    const isListed = (id: string) => (listed instanceof Set ? listed.has(id) : id in listed)
+    return resolveUnlistedMedia(orgId, composition, isListed, id => this.transfers.realIdFor(id))
+  }
+
+  private begin(fileId: string, name?: string | null): number {
+    this.wanted = fileId
+    return this.progress.begin('Opening project…', name)
+  }
+
+  /** An open that came to nothing must not keep the project from others. */
+  private drop(lease: EditLease): void {
+    const isClaimedAnew = this.state.opening.value && this.wanted === lease.fileId
+    if (isClaimedAnew || this.current.lease?.fileId === lease.fileId) lease.stop()
+    else void lease.release()
+  }
+}

@@ -1,0 +1,19 @@
+import type { SaveSnapshot } from '../../model/types'
+import { compositionHash } from './compositionHash'
+
+/** One state of the project, written out once for the vault, the cloud and the comparisons. */
+export interface SavedDocument {
+  snapshot: SaveSnapshot
+  json: string
+  hash: string
+}
+
+/** Answers the project as it is at the moment of the call. */
+export type PayloadGetter = () => SaveSnapshot
+
+/** Null when the editor is gone and had nothing to give: an empty document must never replace a project. */
+export function documentOf(payload: PayloadGetter): SavedDocument | null {
+  const snapshot = payload()
+  if (Object.keys(snapshot.composition).length === 0) return null
+  return { snapshot, json: JSON.stringify(snapshot), hash: compositionHash(snapshot.composition) }
+}

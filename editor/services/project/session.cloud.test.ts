@@ -1,0 +1,223 @@
+// @vitest-environment node
+import { expect, test, vi } from 'vitest'
+import { compareSyncState } from './syncVerdict'
+import { newDevice, openPage, snapshot, titleOf, type Page } from './testing/device'
+import { startRealCloud, type RealCloud } from './testing/realCloud'
+
+interface CloudProject {
+  fileId: string
+  projectName: string
+  composition: ReturnType<typeof snapshot>['composition']
+}
+
+async function start() {
+  const cloud = await startRealCloud()
+  const device = newDevice()
+  return { cloud, device, page: await openPage(device, cloud.connection) }
+}
+
+function newProject({ session }: Page, projectName = 'Trip') {
+  session.openBlank({ projectName, width: 1920, height: 1080, fps: 30 })
+}
+
+async function save({ session }: Page, orgId: string, title: string) {
+  session.queueSave(orgId, () => snapshot(title))
+  await session.flushSave(orgId)
+}
+
+function cloudCopy(cloud: RealCloud, fileId: string | null) {
+  return cloud.ask<CloudProject>('POST', `/video-editor/open-project/${fileId}`, {})
+}
+
+async function projectFiles(cloud: RealCloud) {
+  const { files } = await cloud.ask<{ files: { id: string; displayName: string }[] }>('GET', '/files?recursive=true')
+  return files.filter(file => file.displayName.endsWith('.tmvx'))
+}
+
+/** What a host finds when it compares the device's copy with the opened one. */
+async function verdictOf({ session }: Page) {
+  const held = await session.readVaultCopy()
+  return compareSyncState({
+    heldComposition: held?.payload.composition,
+    heldLocalHash: held?.localHash ?? null,
+    heldSavedAtMs: held?.savedAtMs ?? 0,
+    mark: held?.mark ?? null,
+    serverHash: session.serverHash.value,
+    serverUpdatedAt: session.serverUpdatedAt.value,
+    seededComposition: session.restoredComposition.value,
+  })
+}
+
+test('a new project is created by its first save, kept up to date, and opens again', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  const draftKey = page.session.vaultKey()
+  await Promise.all([save(page, cloud.orgId, 'one'), save(page, cloud.orgId, 'two')])
+  await save(page, cloud.orgId, 'three')
+  const fileId = page.session.projectFileId.value
+  expect(await projectFiles(cloud)).toMatchObject([{ id: fileId }])
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('three')
+  expect([...device.vault.keys()]).toEqual([fileId])
+  expect(draftKey).toMatch(/^draft-/)
+  expect(page.session.hasUnsyncedWork()).toBe(false)
+  expect(await page.session.verifyServerCopy(cloud.orgId)).toBe(true)
+
+  const next = await openPage(device, cloud.connection)
+  expect(await next.session.openProject(cloud.orgId, fileId ?? '', 'Trip')).toBeNull()
+  expect(next.session.open.value).toBe(true)
+  expect(titleOf(next.session.restoredComposition.value)).toBe('three')
+  expect(await verdictOf(next)).toBe('in-sync')
+})
+
+test('while the cloud is stopped the device keeps every edit, and the next save brings them up', async () => {
+  const { cloud, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  await cloud.stop()
+  await save(page, cloud.orgId, 'two')
+  const { session } = page
+  expect(session.saveState.value).toBe('error')
+  expect(session.serverBehindSince.value).not.toBeNull()
+  expect(titleOf((await session.readVaultCopy())?.payload.composition)).toBe('two')
+  await cloud.restart()
+  await session.flushSave(cloud.orgId)
+  expect(session.saveState.value).toBe('saved')
+  expect(session.serverBehindSince.value).toBeNull()
+  expect(titleOf((await cloudCopy(cloud, session.projectFileId.value)).composition)).toBe('two')
+})
+
+test('a save whose answer got lost is no conflict, also when edits followed', async () => {
+  const { cloud, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  cloud.network.losesAnswersTo = /^PUT/
+  await save(page, cloud.orgId, 'two')
+  await save(page, cloud.orgId, 'three')
+  cloud.network.losesAnswersTo = null
+  await save(page, cloud.orgId, 'four')
+  expect(page.session.staleWrite.value).toBeNull()
+  expect(page.session.saveState.value).toBe('saved')
+  expect(titleOf((await cloudCopy(cloud, page.session.projectFileId.value)).composition)).toBe('four')
+})
+
+test('a first save whose answer got lost makes one project, even if the page dies over it', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  const draftKey = page.session.vaultKey()
+  cloud.network.losesAnswersTo = /^POST .*video-projects$/
+  await save(page, cloud.orgId, 'one')
+  expect(page.session.projectFileId.value).toBeNull()
+  page.kill()
+  cloud.network.losesAnswersTo = null
+
+  const next = await openPage(device, cloud.connection)
+  expect(await next.session.openDraft(cloud.orgId, draftKey)).toBeNull()
+  expect(titleOf(next.session.restoredComposition.value)).toBe('one')
+  expect(next.session.hasUnsyncedWork()).toBe(true)
+  await save(next, cloud.orgId, 'two')
+  const files = await projectFiles(cloud)
+  expect(files).toHaveLength(1)
+  expect(next.session.projectFileId.value).toBe(files[0]?.id)
+  expect(titleOf((await cloudCopy(cloud, next.session.projectFileId.value)).composition)).toBe('two')
+  expect([...device.vault.keys()]).toEqual([files[0]?.id])
+})
+
+test('a page killed during a save leaves its edits on the device, to be recovered', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  cloud.network.delayMs = 50
+  page.session.queueSave(cloud.orgId, () => snapshot('two'))
+  void page.session.flushSave(cloud.orgId)
+  page.kill() // the copy has left the page, the request has not
+  cloud.network.delayMs = 0
+
+  const next = await openPage(device, cloud.connection)
+  await next.session.openProject(cloud.orgId, fileId, 'Trip')
+  expect(titleOf(next.session.restoredComposition.value)).toBe('one')
+  expect(await verdictOf(next)).toBe('local-ahead')
+  const held = await next.session.readVaultCopy()
+  expect(titleOf(held?.payload.composition)).toBe('two')
+  if (held) await next.session.reloadWith(cloud.orgId, held.payload.composition)
+  expect(titleOf(next.session.restoredComposition.value)).toBe('two')
+})
+
+test('two windows of one device: the later save asks and never overwrites', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  const other = await openPage(device, cloud.connection)
+  await other.session.openProject(cloud.orgId, fileId, 'Trip')
+  await save(other, cloud.orgId, 'from the other window')
+
+  await save(page, cloud.orgId, 'from the first window')
+  const { session } = page
+  expect(session.staleWrite.value?.serverHash).toBe(other.session.serverHash.value)
+  expect(session.saveError.value).toBe('This project changed somewhere else while you were editing')
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('from the other window')
+  await save(page, cloud.orgId, 'still editing')
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('from the other window')
+  expect(session.hasUnsyncedWork()).toBe(true)
+
+  const fork = await session.forkIntoNewProject(cloud.orgId, 'Trip v2', () => snapshot('still editing'))
+  expect(fork).toBeNull()
+  await save(page, cloud.orgId, 'in the copy')
+  expect(session.saveState.value).toBe('saved')
+  expect(titleOf((await cloudCopy(cloud, session.projectFileId.value)).composition)).toBe('in the copy')
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('from the other window')
+})
+
+test('another device is refused the project, may take it over, and stops the first one', async () => {
+  const { cloud, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  page.session.close()
+  expect(await page.session.openProject(cloud.orgId, fileId, 'Trip')).toBeNull()
+
+  const other = await openPage(newDevice(), cloud.connection)
+  expect(await other.session.openProject(cloud.orgId, fileId, 'Trip')).toBeNull()
+  expect(other.session.open.value).toBe(false)
+  expect(other.session.heldElsewhere.value).toMatchObject({ fileId, name: 'Trip' })
+  await other.session.openProject(cloud.orgId, fileId, 'Trip', { takeover: true })
+  await save(other, cloud.orgId, 'taken')
+
+  await save(page, cloud.orgId, 'too late')
+  expect(page.session.takenOver.value).not.toBeNull()
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('taken')
+  await page.session.adoptThisVersion(cloud.orgId, () => snapshot('mine after all'))
+  expect(page.session.saveState.value).toBe('saved')
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('mine after all')
+})
+
+test('a cancelled open changes nothing and leaves the project free for others', async () => {
+  const { cloud, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  const other = await openPage(newDevice(), cloud.connection)
+  cloud.network.delayMs = 100
+  const opening = other.session.openProject(cloud.orgId, fileId, 'Trip')
+  await vi.waitFor(() => expect(cloud.network.sent.some(sent => sent.includes('/open-project/'))).toBe(true))
+  other.session.cancelOpen()
+  expect(await opening).toBeNull()
+  expect(other.session.open.value).toBe(false)
+  expect(other.session.projectFileId.value).toBeNull()
+  await vi.waitFor(async () => {
+    expect(await cloud.ask('GET', `/video-editor/video-projects/${fileId}/lease`)).toEqual({ holder: null })
+  })
+})
+
+test('a refused visibility goes back to what it was', async () => {
+  const { cloud, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  cloud.network.refusesWith = 500
+  expect(await page.session.setVisibility(cloud.orgId, 'public')).toBe('Not now')
+  expect(page.session.visibility.value).toBe('org_only')
+  cloud.network.refusesWith = null
+  expect(await page.session.setVisibility(cloud.orgId, 'public')).toBeNull()
+  expect(page.session.visibility.value).toBe('public')
+})

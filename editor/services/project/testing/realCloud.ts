@@ -1,0 +1,85 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished, vi } from 'vitest'
+import { startCloud } from '../../../../cloud/server'
+import type { Device } from './device'
+import { FetchRequest } from './fetchRequest'
+
+/** The local cloud on a folder of its own, reached over a network that tests can disturb. */
+export async function startRealCloud() {
+  const folder = mkdtempSync(join(tmpdir(), 'tovu-session-'))
+  const ownerSession = join(folder, 'session.json')
+  let cloud = await startCloud({ dataFolder: folder, port: 0, ownerSession })
+  const apiBase = cloud.baseUrl
+  const { refreshToken, orgId } = JSON.parse(readFileSync(ownerSession, 'utf8')) as Record<string, string>
+  const realFetch = globalThis.fetch
+  const answer = await realFetch(`${apiBase}/auth/refresh`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ refreshToken }),
+  })
+  const body = (await answer.json()) as { accessToken?: string; data?: { accessToken: string } }
+  const headers = { Authorization: `Bearer ${body.accessToken ?? body.data?.accessToken}` }
+
+  const network = {
+    /** Requests that reach the cloud while their answer gets lost. */
+    losesAnswersTo: null as RegExp | null,
+    /** What the cloud answers in place of its work. */
+    refusesWith: null as number | null,
+    delayMs: 0,
+    /** Of the requests that were sent, as "METHOD path". */
+    sent: [] as string[],
+  }
+  const fetchThroughNetwork: typeof fetch = async (input, init) => {
+    const url = String(input)
+    const request = `${init?.method ?? 'GET'} ${url.replace(apiBase, '')}`
+    network.sent.push(request)
+    if (network.delayMs) await new Promise(resolve => setTimeout(resolve, network.delayMs))
+    if (network.refusesWith) return new Response('{"error":"Not now"}', { status: network.refusesWith })
+    const arrived = await realFetch(input, init)
+    if (network.losesAnswersTo?.test(request)) throw new TypeError('The connection was cut')
+    return arrived
+  }
+  vi.stubGlobal('fetch', fetchThroughNetwork)
+  vi.stubGlobal('XMLHttpRequest', FetchRequest)
+
+  onTestFinished(async () => {
+    vi.unstubAllGlobals()
+    await cloud.close()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  return {
+    orgId: orgId ?? '',
+    connection: { apiBase, orgId, getAuthHeaders: () => headers },
+    network,
+    stop: () => cloud.close(),
+    async restart() {
+      cloud = await startCloud({ dataFolder: folder, port: Number(new URL(apiBase).port) })
+    },
+    /** Plays the shell's media address for the device's stashed files. */
+    serveStashOf(device: Device) {
+      const beyond = globalThis.fetch
+      vi.stubGlobal('fetch', async (...[input, init]: Parameters<typeof fetch>) => {
+        const grantId = /^http:\/\/media\.localhost\/(.+)$/.exec(String(input))?.[1]
+        if (grantId === undefined) return beyond(input, init)
+        const file = device.stash.get(grantId)
+        return file ? new Response(file.bytes) : new Response(null, { status: 410 })
+      })
+    },
+    /** Straight from the cloud, past the disturbed network. */
+    async ask<T>(method: string, path: string, body?: object): Promise<T> {
+      const asked = await realFetch(`${apiBase}/organizations/${orgId}${path}`, {
+        method,
+        headers: { ...headers, ...(body && { 'Content-Type': 'application/json' }) },
+        body: body && JSON.stringify(body),
+      })
+      const text = await asked.text()
+      if (!asked.ok) throw new Error(`${method} ${path}: ${asked.status} ${text}`)
+      const parsed = text ? (JSON.parse(text) as { data?: T }) : {}
+      return (parsed.data ?? parsed) as T
+    },
+  }
+}
+export type RealCloud = Awaited<ReturnType<typeof startRealCloud>>

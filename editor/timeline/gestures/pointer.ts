@@ -1,0 +1,95 @@
+import { onScopeDispose } from 'vue'
+import type { CompositionStore } from '../../model/store'
+
+/** A press turns into a drag after this much travel, in pixels. */
+export const DRAG_THRESHOLD = 5
+
+export interface PointerFollower {
+  move(event: PointerEvent): void
+  release?(event: PointerEvent): void
+  /** Runs last, also when the panel goes away before the pointer is released. */
+  finish?(): void
+}
+
+export type FollowPointer = (follower: PointerFollower) => () => void
+
+/**
+ * Follows the pointer from a press to its release, in the window that shows the timeline at that moment: a
+ * detached panel lives in a window of its own.
+ */
+export function usePointer(currentWindow: () => Window): FollowPointer {
+  const stops = new Set<() => void>()
+  onScopeDispose(() => stops.forEach(stop => stop()))
+
+  return function follow({ move, release, finish }) {
+    const view = currentWindow()
+    function stop() {
+      if (!stops.delete(stop)) return
+      view.removeEventListener('pointermove', move)
+      view.removeEventListener('pointerup', end)
+      view.removeEventListener('pointercancel', end)
+      finish?.()
+    }
+    function end(event: PointerEvent) {
+      try {
+        release?.(event)
+      } finally {
+        stop()
+      }
+    }
+    stops.add(stop)
+    view.addEventListener('pointermove', move)
+    view.addEventListener('pointerup', end)
+    view.addEventListener('pointercancel', end)
+    return stop
+  }
+}
+
+export interface Travel {
+  dx: number
+  dy: number
+}
+
+interface LiveDrag {
+  /** The direction of travel that counts as a drag, and how much of it. */
+  axis?: 'x' | 'y'
+  threshold?: number
+  start?(): void
+  move(travel: Travel, event: PointerEvent): void
+  /** The pointer was released before the drag began. */
+  click?(): void
+  finish?(): void
+}
+
+/** For drags that write to the composition as they go: all that one of them changes is one undo step. */
+export function liveDrag(follow: FollowPointer, comp: CompositionStore) {
+  return function drag(press: PointerEvent, drag: LiveDrag): void {
+    const { axis = 'x', threshold = DRAG_THRESHOLD } = drag
+    let moved = false
+    follow({
+      move(event) {
+        const travel = { dx: event.clientX - press.clientX, dy: event.clientY - press.clientY }
+        if (!moved) {
+          if (Math.abs(axis === 'x' ? travel.dx : travel.dy) < threshold) return
+          moved = true
+          comp.beginGesture()
+          drag.start?.()
+        }
+        drag.move(travel, event)
+      },
+      release() {
+        if (!moved) drag.click?.()
+      },
+      finish() {
+        if (moved) comp.endGesture()
+        drag.finish?.()
+      },
+    })
+  }
+}
+
+/** Ends the press here: neither the clip nor the lane beneath takes it, and the focus stays where it is. */
+export function takePress(event: Event): void {
+  event.preventDefault()
+  event.stopPropagation()
+}

@@ -1,0 +1,90 @@
+import { shallowRef, type ShallowRef } from 'vue'
+import { times } from '../../model/numbers'
+import { mediaObjectUrl } from './mediaFetch'
+import { queueMediaJob } from './mediaJobs'
+
+export interface ClipThumbnails {
+  /** JPEG data URLs; the list grows while they are being made. */
+  frames: Readonly<ShallowRef<readonly string[]>>
+  /** Where in the source, from 0 to 1, each frame was taken. */
+  fractions: readonly number[]
+}
+
+const THUMB_FRAMES = 12
+const THUMB_WIDTH = 160
+const JPEG_QUALITY = 0.55
+const DEFAULT_ASPECT = 9 / 16
+const LOAD_TIMEOUT_MS = 9000
+const SEEK_WAIT_MS = 1500
+
+const fractions = times(THUMB_FRAMES, i => (i + 0.5) / THUMB_FRAMES)
+const cache = new Map<string, ClipThumbnails>()
+
+/** The frames of a video source, made in the background on the first request. */
+export function useClipThumbnails(url: string | null | undefined): ClipThumbnails {
+  if (!url) return { frames: shallowRef([]), fractions: [] }
+  const known = cache.get(url)
+  if (known) return known
+  const frames = shallowRef<readonly string[]>([])
+  const thumbnails = { frames, fractions }
+  cache.set(url, thumbnails)
+  queueMediaJob(() => extractThumbnails(url, frames))
+  return thumbnails
+}
+
+export function clearThumbnailCache(): void {
+  cache.clear()
+}
+
+async function extractThumbnails(url: string, frames: ShallowRef<readonly string[]>): Promise<void> {
+  const address = await mediaObjectUrl(url)
+  if (!address) return
+  const video = document.createElement('video')
+  Object.assign(video, { muted: true, crossOrigin: 'anonymous', preload: 'auto', src: address })
+  try {
+    await firstData(video)
+    if (!Number.isFinite(video.duration) || video.duration <= 0) return
+    const canvas = document.createElement('canvas')
+    const aspect = video.videoWidth && video.videoHeight ? video.videoHeight / video.videoWidth : DEFAULT_ASPECT
+    canvas.width = THUMB_WIDTH
+    canvas.height = Math.max(1, Math.round(THUMB_WIDTH * aspect))
+    const context = canvas.getContext('2d')
+    for (const fraction of fractions) {
+      await seekVideoTo(video, video.duration * fraction)
+      context?.drawImage(video, 0, 0, canvas.width, canvas.height)
+      frames.value = [...frames.value, canvas.toDataURL('image/jpeg', JPEG_QUALITY)]
+    }
+  } finally {
+    video.removeAttribute('src')
+    video.load() // lets go of the file
+  }
+}
+
+function firstData(video: HTMLVideoElement): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const timeout = setTimeout(() => reject(new Error('timeout')), LOAD_TIMEOUT_MS)
+    const settle = (end: () => void) => () => {
+      clearTimeout(timeout)
+      end()
+    }
+    video.addEventListener('loadeddata', settle(resolve), { once: true })
+    video.addEventListener(
+      'error',
+      settle(() => reject(new Error('load failed'))),
+      { once: true },
+    )
+  })
+}
+
+/** Resolves when the frame is there, or after a while with whatever frame is shown. */
+function seekVideoTo(video: HTMLVideoElement, seconds: number): Promise<void> {
+  return new Promise(resolve => {
+    const timeout = setTimeout(resolve, SEEK_WAIT_MS)
+    const seeked = () => {
+      clearTimeout(timeout)
+      resolve()
+    }
+    video.addEventListener('seeked', seeked, { once: true })
+    video.currentTime = seconds
+  })
+}

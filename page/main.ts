@@ -1,0 +1,24 @@
+import 'vuetify/styles'
+import '@mdi/font/css/materialdesignicons.css'
+import './styles/tokens.css'
+import './styles/vuetify.css'
+import './styles/window.css'
+import { createApp } from 'vue'
+import { pageHostName } from '../bridge/host'
+import { createTovuShell } from '../bridge/tovuShell'
+import App from './App.vue'
+import { createInterface } from './vuetify'
+
+const host = window[pageHostName]
+if (!host) throw new Error('This page only works in a window of Tovu-Mallo.')
+window.tovuShell = createTovuShell(host)
+
+const root = document.documentElement
+if (navigator.userAgent.includes('Macintosh')) {
+  root.classList.add('platform-mac')
+  window.tovuShell.onFullscreen(on => root.classList.toggle('is-fullscreen', on))
+} else {
+  root.classList.add('platform-wco')
+}
+
+createApp(App).use(createInterface()).mount('#app')

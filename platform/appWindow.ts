@@ -1,0 +1,226 @@
+import { randomUUID } from 'node:crypto'
+import type { PageEnd } from './bridge'
+import { hostScript, type ShellMessage } from './hostScript'
+import { appOrigin, reachName, sendName } from './names'
+import type { Connection, Session } from './protocol'
+import type { Area, WindowState } from './types'
+
+interface BrowserBounds {
+  left: number
+  top: number
+  width: number
+  height: number
+  windowState: WindowState
+}
+
+interface Context {
+  id: number
+  origin: string
+  auxData?: { frameId?: string; isDefault?: boolean }
+}
+
+interface WindowListener {
+  message(window: PageWindow, text: string): void
+  closeRequested(window: PageWindow): void
+}
+
+/** Longest wait for a page that may hang. */
+const answerLimitMs = 5000
+
+/** An application window over its page in the browser. */
+export class PageWindow implements PageEnd {
+  readonly key = randomUUID()
+  closed = false
+  /** The page's own frame, once it shows our page; null while it loads. */
+  private context: number | null = null
+  private script: Promise<string> = Promise.resolve('')
+  private known: { bounds: Area; state: WindowState } | null = null
+
+  constructor(
+    readonly id: string,
+    readonly session: Session,
+    private readonly browser: Connection,
+    private readonly listener: WindowListener,
+    private readonly headless: boolean,
+  ) {}
+
+  /** Called while the page is paused. Everything is written before anything is awaited, or it would come too late. */
+  async prepare(startValues: object): Promise<void> {
+    const { session } = this
+    this.followContexts()
+    session.on<{ executionContextId: number; name: string; payload: string }>(
+      'Runtime.bindingCalled',
+      call => {
+        // Frames inside the page have the binding as well.
+        if (call.name === sendName && call.executionContextId === this.context) {
+          this.listener.message(this, call.payload)
+        }
+      },
+    )
+    session.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
+      const closing = type === 'beforeunload'
+      if (!closing && !this.headless) return // the user answers it
+      session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+      if (closing) this.listener.closeRequested(this)
+    })
+    // The browser asks a page before closing it only after the user has touched it.
+    session.on('Page.domContentEventFired', () => {
+      session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
+    })
+    this.script = this.addHostScript(startValues)
+    await Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Page.enable'),
+      session.send('Runtime.addBinding', { name: sendName }),
+      this.script,
+    ])
+  }
+
+  /** For pages that load from now on. */
+  async setStartValues(startValues: object): Promise<void> {
+    const before = this.script
+    this.script = before.then(identifier => {
+      this.session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {})
+      return this.addHostScript(startValues)
+    })
+    await this.script
+  }
+
+  private async addHostScript(startValues: object): Promise<string> {
+    const source = hostScript(this.key, appOrigin, startValues)
+    const added = await this.session.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', {
+      source,
+    })
+    return added.identifier
+  }
+
+  private followContexts(): void {
+    const { session } = this
+    session.on<{ context: Context }>('Runtime.executionContextCreated', ({ context }) => {
+      const own = context.auxData?.isDefault && context.auxData.frameId === this.id
+      if (own) this.context = context.origin === appOrigin ? context.id : null
+    })
+    session.on<{ executionContextId: number }>('Runtime.executionContextDestroyed', gone => {
+      if (gone.executionContextId === this.context) this.context = null
+    })
+    session.on('Runtime.executionContextsCleared', () => (this.context = null))
+  }
+
+  tell(message: ShellMessage): void {
+    void this.reach('receive', [message]).catch(() => {}) // the page has gone or is loading anew
+  }
+
+  async pathsOf(key: string): Promise<string[]> {
+    const { session } = this
+    const objectGroup = randomUUID()
+    try {
+      const list = await this.reach('takeParked', [key], objectGroup)
+      const found = await session.send<{ result: { name: string; value?: { objectId?: string } }[] }>(
+        'Runtime.getProperties',
+        { objectId: list.objectId, ownProperties: true },
+      )
+      const files = found.result.filter(({ name }) => /^\d+$/.test(name))
+      return await Promise.all(
+        files.map(async ({ value }) => {
+          // A Blob made by the page is no file on disk.
+          const info = session.send<{ path: string }>('DOM.getFileInfo', { objectId: value?.objectId })
+          return (await info.catch(() => ({ path: '' }))).path
+        }),
+      )
+    } finally {
+      session.send('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {})
+    }
+  }
+
+  /** Calls one of the page's ends of the bridge. The arguments stay data: no text of theirs is run. */
+  private async reach(name: string, args: unknown[], objectGroup?: string): Promise<{ objectId?: string }> {
+    if (this.context === null) throw new Error('The page is not there')
+    const { result } = await this.session.send<{ result: { objectId?: string } }>('Runtime.callFunctionOn', {
+      executionContextId: this.context,
+      functionDeclaration: `function (...args) { return ${reachName}.${name}(...args) }`,
+      arguments: args.map(value => ({ value })),
+      objectGroup,
+    })
+    return result
+  }
+
+  /** Reads where the window is. True when that has changed since the last time. */
+  async look(): Promise<boolean> {
+    const { bounds, windowId: _ } = await this.read()
+    const { left: x, top: y, width, height, windowState: state } = bounds
+    const before = this.known
+    // The browser tells only the present bounds; those of the normal state are remembered from then.
+    this.known = { state, bounds: state === 'normal' || !before ? { x, y, width, height } : before.bounds }
+    return before !== null && JSON.stringify(before) !== JSON.stringify(this.known)
+  }
+
+  private read(): Promise<{ windowId: number; bounds: BrowserBounds }> {
+    return this.browser.send('Browser.getWindowForTarget', { targetId: this.id })
+  }
+
+  private async write(bounds: Partial<BrowserBounds>): Promise<void> {
+    const { windowId } = await this.read()
+    await this.browser.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  async normalBounds(): Promise<Area> {
+    await this.look()
+    return { ...(this.known?.bounds ?? { x: 0, y: 0, width: 0, height: 0 }) }
+  }
+
+  async setBounds({ x, y, width, height }: Area): Promise<void> {
+    if ((await this.state()) !== 'normal') await this.setState('normal')
+    await this.write({ left: x, top: y, width, height })
+    await this.look()
+  }
+
+  async state(): Promise<WindowState> {
+    return (await this.read()).bounds.windowState
+  }
+
+  async setState(state: WindowState): Promise<void> {
+    const before = await this.state()
+    if (before === state) return
+    await this.look()
+    // The browser goes from one special state to another only by way of the normal one.
+    if (before !== 'normal' && state !== 'normal') await this.write({ windowState: 'normal' })
+    await this.write({ windowState: state })
+  }
+
+  async focus(): Promise<void> {
+    if ((await this.state()) === 'minimized') await this.setState('normal')
+    await this.session.send('Page.bringToFront', {}, answerLimitMs)
+  }
+
+  async capturePage({
+    x,
+    y,
+    width,
+    height,
+  }: Area): Promise<{ png: Uint8Array; width: number; height: number } | null> {
+    if ((await this.state()) === 'minimized') return null
+    const clip = { x, y, width, height, scale: 1 }
+    const { data } = await this.session.send<{ data: string }>(
+      'Page.captureScreenshot',
+      { format: 'png', clip },
+      answerLimitMs,
+    )
+    const png = Buffer.from(data, 'base64')
+    // The size stands at a fixed place of every PNG.
+    return png.length < 24 ? null : { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) }
+  }
+
+  async close(): Promise<void> {
+    if (this.closed) return
+    await this.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {})
+    await this.gone
+  }
+
+  private markGone: () => void = () => {}
+  private readonly gone = new Promise<void>(resolve => (this.markGone = resolve))
+  /** The browser says that the page is no more. */
+  end(): void {
+    this.closed = true
+    this.markGone()
+  }
+}

@@ -1,0 +1,106 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { findBrowser } from './findBrowser'
+import { connect, type Connection } from './protocol'
+
+export interface LaunchOptions {
+  profile: string
+  headless?: boolean
+  debugPort?: boolean
+  /** The loopback server, and the names under which this browser may reach it. */
+  port: number
+  hosts: readonly string[]
+  flags?: readonly string[]
+}
+
+export interface Browser extends Connection {
+  /** Settles when the process has ended: true when of its own accord. */
+  readonly exited: Promise<boolean>
+  /** Asks the running browser for one more window without tabs. */
+  spawnWindow(url: string): void
+  /** Closes it, by force when it does not answer. */
+  quit(): Promise<void>
+}
+
+const quietStart = [
+  '--test-type', // hides the warning bar that --host-resolver-rules brings up
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+]
+/** Pages work at full rate while covered: an assistant may drive them there. */
+const alwaysAwake = [
+  '--disable-popup-blocking',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-background-timer-throttling',
+]
+/** Else the sign-in form raises a "Save password?" bubble. */
+const preferences = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  translate: { enabled: false },
+}
+
+/**
+ * Starts the browser of this machine on a profile of its own, connected by pipes. It ends by itself when
+ * this process dies, since the pipes close then.
+ */
+export function launch(options: LaunchOptions): Browser {
+  const program = findBrowser()
+  if (!program) {
+    throw new Error('Chromium, Chrome or Edge was not found. Install one, or set TOVU_BROWSER to its path.')
+  }
+  prepareProfile(options.profile)
+  const common = [`--user-data-dir=${options.profile}`, ...quietStart]
+  if (process.getuid?.() === 0) common.push('--no-sandbox') // the sandbox refuses to run as root
+
+  const rules = options.hosts.map(host => `MAP ${host}:80 127.0.0.1:${options.port}`).join(', ')
+  const child = spawn(
+    program,
+    [
+      ...common,
+      ...alwaysAwake,
+      '--remote-debugging-pipe',
+      `--host-resolver-rules=${rules}`,
+      ...(options.headless ? ['--headless=new'] : []),
+      ...(options.debugPort ? ['--remote-debugging-port=0'] : []),
+      ...(options.flags ?? []),
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  )
+  const exited = exitOf(child)
+  const connection = connect(child.stdio[4] as Readable, child.stdio[3] as Writable)
+
+  return {
+    ...connection,
+    exited,
+    spawnWindow(url) {
+      spawn(program, [...common, `--app=${url}`], { stdio: 'ignore' }).on('error', () => {})
+    },
+    async quit() {
+      connection.send('Browser.close').catch(() => {})
+      const force = setTimeout(() => child.kill('SIGKILL'), 5000)
+      await exited
+      clearTimeout(force)
+    },
+  }
+}
+
+function exitOf(child: ChildProcess): Promise<boolean> {
+  return new Promise(resolve => {
+    child.on('exit', code => resolve(code === 0))
+    child.on('error', () => resolve(false))
+  })
+}
+
+function prepareProfile(profile: string): void {
+  mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
+  rmSync(join(profile, 'DevToolsActivePort'), { force: true }) // whoever waits for it wants the new one
+  const file = join(profile, 'Default', 'Preferences')
+  if (!existsSync(file)) writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 })
+}

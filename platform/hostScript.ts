@@ -1,0 +1,218 @@
+import { pageHostName, reachName, sendName } from './names'
+import { putBytesBack, takeBytesOut } from './message'
+
+/** From the page to the shell. Byte arrays follow as POSTs of their own, named after the id. */
+export interface PageMessage {
+  id: string
+  method: string
+  args: unknown[]
+  parts: number
+}
+
+/** From the shell to the page: an answer (`id`) or a push (`channel`). `at` holds a long one to be fetched. */
+export type ShellMessage =
+  | { id: string; value?: unknown; parts?: string[] }
+  | { id: string; error: string }
+  | { channel: string; value?: unknown; parts?: string[] }
+  | { at: string }
+
+/** What the script uses of the page; the shell is compiled without the types of a browser. */
+interface Page {
+  top: unknown
+  location: { origin: string }
+  fetch: typeof fetch
+  addEventListener(event: string, listen: (event: PageEvent) => void, capture?: boolean): void
+  navigation?: { addEventListener: Page['addEventListener'] }
+}
+interface PageEvent {
+  defaultPrevented: boolean
+  preventDefault(): void
+  composedPath(): { href?: unknown; origin?: string; download?: string }[]
+  key: string
+  ctrlKey: boolean
+  metaKey: boolean
+  altKey: boolean
+  destination: { sameDocument: boolean }
+  downloadRequest: unknown
+}
+
+interface Settings {
+  origin: string
+  /** Proves to the server that a request comes from this window. */
+  key: string
+  startValues: object
+  names: { host: string; reach: string; send: string }
+}
+
+/** Texts above this go by HTTP, which is faster for them. */
+export const longText = 1_000_000
+
+/** The script that every application window runs before its page. */
+export function hostScript(key: string, origin: string, startValues: object): string {
+  const names = { host: pageHostName, reach: reachName, send: sendName }
+  const settings: Settings = { origin, key, startValues, names }
+  return `(${installHost})(window, ${JSON.stringify(settings)}, ${longText}, ${takeBytesOut}, ${putBytesBack})`
+}
+
+/** Runs in the page: only its arguments exist there. */
+function installHost(
+  page: Page & Record<string, unknown>,
+  settings: Settings,
+  longText: number,
+  takeOut: typeof takeBytesOut,
+  putBack: typeof putBytesBack,
+): void {
+  if (page.top !== page || page.location.origin !== settings.origin) return
+  const { names } = settings
+  const send = page[names.send] as (text: string) => void
+  delete page[names.send]
+  const fetch = page.fetch.bind(page)
+  const headers = { 'x-window-key': settings.key }
+
+  const calls = new Map<string, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const listeners = new Map<string, Set<{ listen: (value: unknown) => void }>>()
+  const parked = new Map<string, readonly Blob[]>()
+  const startedAs = crypto.randomUUID() // an answer to the page before a reload finds no call here
+  let count = 0
+
+  async function post(path: string, body: string | Blob | Uint8Array): Promise<void> {
+    const answer = await fetch(`/~host/${path}`, { method: 'POST', headers, body: body as string })
+    if (!answer.ok) throw new Error(`The shell refused ${path}: ${answer.status}`)
+  }
+  async function read(name: string): Promise<Response> {
+    const answer = await fetch(`/~host/${name}`, { headers })
+    if (!answer.ok) throw new Error(`The shell's answer is gone: ${answer.status}`)
+    return answer
+  }
+
+  // Messages keep their order although the long ones take another road.
+  let outgoing: { id: string; text: string }[] = []
+  let posting = false
+  let leaving = false
+  async function sendInOrder(id: string, text: string): Promise<void> {
+    if (leaving || (!posting && text.length < longText)) return send(text)
+    outgoing.push({ id, text })
+    if (posting) return
+    posting = true
+    for (let next = outgoing.shift(); next; next = outgoing.shift()) {
+      if (next.text.length < longText) send(next.text)
+      else {
+        const { id } = next
+        await post('message', next.text).catch(error => settle(id, call => call.reject(error)))
+      }
+    }
+    posting = false
+  }
+  // A request started now would be cut off; what goes through `send` still arrives.
+  page.addEventListener(
+    'pagehide',
+    () => {
+      leaving = true
+      for (const { text } of outgoing) send(text)
+      outgoing = []
+    },
+    true,
+  )
+  page.addEventListener('pageshow', () => (leaving = false), true)
+
+  function settle(
+    id: string,
+    how: (call: { resolve(value: unknown): void; reject(error: Error): void }) => void,
+  ) {
+    const call = calls.get(id)
+    calls.delete(id)
+    if (call) how(call)
+  }
+
+  function call(method: string, args: readonly unknown[]): Promise<unknown> {
+    const id = `${startedAs}.${++count}`
+    const parts: (Uint8Array | Blob)[] = []
+    const text = JSON.stringify({ id, method, args: takeOut(args, parts), parts: parts.length })
+    return new Promise((resolve, reject) => {
+      calls.set(id, { resolve, reject })
+      void sendInOrder(id, text)
+      parts.forEach((part, index) => {
+        post(`part/${id}/${index}`, part).catch(error => settle(id, call => call.reject(error)))
+      })
+    })
+  }
+
+  async function deliver(message: ShellMessage): Promise<void> {
+    if ('at' in message) return deliver((await (await read(message.at)).json()) as ShellMessage)
+    if ('error' in message) return settle(message.id, call => call.reject(new Error(message.error)))
+    let { value } = message
+    if (message.parts) {
+      const parts = message.parts.map(async name => new Uint8Array(await (await read(name)).arrayBuffer()))
+      value = putBack(value, await Promise.all(parts))
+    }
+    if ('id' in message) return settle(message.id, call => call.resolve(value))
+    for (const { listen } of [...(listeners.get(message.channel) ?? [])]) {
+      try {
+        listen(value)
+      } catch (error) {
+        console.error(error)
+      }
+    }
+  }
+  let arriving = 0
+  let lastArrival = Promise.resolve()
+  function receive(message: ShellMessage): void {
+    if (arriving === 0 && !('at' in message) && !('parts' in message)) return void deliver(message)
+    arriving++
+    lastArrival = lastArrival
+      .then(() => deliver(message))
+      .catch(error => {
+        if ('id' in message) settle(message.id, call => call.reject(error))
+        else console.error(error)
+      })
+      .finally(() => arriving--)
+  }
+
+  const host = {
+    call,
+    on(channel: string, listen: (value: unknown) => void) {
+      const entry = { listen }
+      const entries = listeners.get(channel) ?? new Set()
+      listeners.set(channel, entries.add(entry))
+      return () => void entries.delete(entry)
+    },
+    park(files: readonly Blob[]) {
+      const key = crypto.randomUUID()
+      parked.set(key, [...files])
+      return key
+    },
+    startValues: Object.freeze(settings.startValues),
+  }
+  const takeParked = (key: string) => {
+    const files = parked.get(key) ?? []
+    parked.delete(key)
+    return files
+  }
+  Object.defineProperty(page, names.host, { value: Object.freeze(host) })
+  Object.defineProperty(page, names.reach, { value: Object.freeze({ receive, takeParked }) })
+
+  // Closing asks the shell first. A page that loads itself anew, or loads another, is not closing.
+  let navigatedAt = -Infinity
+  page.navigation?.addEventListener('navigate', event => {
+    if (!event.destination.sameDocument && event.downloadRequest === null) navigatedAt = performance.now()
+  })
+  page.addEventListener('beforeunload', event => {
+    if (performance.now() - navigatedAt > 500) event.preventDefault()
+  })
+
+  // The browser's own answers to keys and links would open windows with tabs, or leave the application.
+  page.addEventListener('keydown', event => {
+    const command = (event.ctrlKey || event.metaKey) && !event.altKey
+    if (event.key === 'F5' || (command && 'dhjnoprstu'.includes(event.key.toLowerCase())))
+      event.preventDefault()
+  })
+  const openLinksOutside = (event: PageEvent) => {
+    const link = event.composedPath().find(node => typeof node.href === 'string' && node.origin !== undefined)
+    if (event.defaultPrevented || !link || link.download) return
+    if (link.origin === settings.origin || !/^https?:/i.test(String(link.href))) return
+    event.preventDefault()
+    void call('~openExternal', [link.href])
+  }
+  page.addEventListener('click', openLinksOutside)
+  page.addEventListener('auxclick', openLinksOutside)
+}

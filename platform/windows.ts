@@ -1,0 +1,241 @@
+import { EventEmitter } from 'node:events'
+import { PageWindow } from './appWindow'
+import type { Browser } from './browser'
+import { deferred, type Deferred } from './deferred'
+import { appOrigin } from './names'
+import type { Session } from './protocol'
+import type { Area, WindowOptions } from './types'
+
+interface WindowEvents {
+  message: [window: PageWindow, text: string]
+  closeRequested: [window: PageWindow]
+  crashed: [window: PageWindow]
+  closed: [window: PageWindow]
+}
+
+interface TargetInfo {
+  targetId: string
+  openerId?: string
+}
+
+interface Setting {
+  headless: boolean
+  openExternal(url: string): void
+}
+
+const openLimitMs = 2000
+const arrivalLimitMs = 30_000
+/** A page that crashes again so soon after being loaded anew is given up. */
+const crashPauseMs = 10_000
+
+/**
+ * The windows of a browser. Three kinds of page may appear: application windows, which we open; empty
+ * popups, into which a page moves a panel of its own; anything else goes to the user's own browser.
+ */
+export class Windows {
+  readonly all: PageWindow[] = []
+  readonly events = new EventEmitter<WindowEvents>()
+  private startValues: Record<string, unknown> = {}
+  private readonly panels = new Map<string, string | undefined>()
+  /** What pages asked to open, by page, until the new page appears. */
+  private readonly asked = new Map<string, string[]>()
+  private expected: (Deferred<PageWindow> & { url: string }) | null = null
+  /** The window that the browser started with; its page waits for the first `open`. */
+  private first: Deferred<void> | null = deferred()
+  private preparing: Promise<unknown> = Promise.resolve()
+  private spawned: Promise<void> = Promise.resolve()
+  private opening: Promise<unknown> = Promise.resolve()
+  private readonly sessions = new Map<string, string>()
+
+  constructor(
+    private readonly browser: Browser,
+    private readonly setting: Setting,
+  ) {}
+
+  /** Settles when the first window is there. */
+  async start(): Promise<void> {
+    const { browser } = this
+    browser.on<{ sessionId: string; targetInfo: TargetInfo }>(
+      'Target.attachedToTarget',
+      ({ sessionId, targetInfo }) => {
+        this.sessions.set(sessionId, targetInfo.targetId)
+        this.admit(browser.session(sessionId), targetInfo)
+      },
+    )
+    browser.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
+      browser.forget(sessionId)
+      this.remove(this.sessions.get(sessionId) ?? '')
+      this.sessions.delete(sessionId)
+    })
+    browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => this.revive(targetId))
+    const arrival = this.expect(`${appOrigin}/`)
+    await Promise.all([
+      browser.send('Target.setDiscoverTargets', { discover: true, filter: pagesOnly }),
+      browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: pagesOnly,
+      }),
+    ])
+    await arrival
+  }
+
+  private expect(url: string): Promise<PageWindow> {
+    const arrival = { ...deferred<PageWindow>(), url }
+    this.expected = arrival
+    const timer = setTimeout(() => {
+      if (this.expected === arrival) this.expected = null
+      arrival.reject(new Error('The browser opened no window'))
+    }, arrivalLimitMs)
+    return arrival.promise.finally(() => clearTimeout(timer))
+  }
+
+  /** A page loads only after its window has been prepared. */
+  async pageMayLoad(): Promise<void> {
+    await this.first?.promise
+    await this.spawned
+    await this.preparing
+  }
+
+  private admit(session: Session, { targetId, openerId }: TargetInfo): void {
+    const url = this.asked.get(openerId ?? '')?.shift()
+    const { expected } = this
+    if (expected && (openerId === undefined || url === expected.url)) {
+      this.expected = null
+      const window = new PageWindow(targetId, session, this.browser, this.listener, this.setting.headless)
+      this.all.push(window)
+      const prepared = Promise.all([window.prepare(this.startValues), this.guard(session, targetId)])
+      // A page opened by another one runs its host script anyhow, and answers only once it has loaded.
+      if (openerId === undefined) this.preparing = prepared
+      prepared.then(() => expected.resolve(window), expected.reject)
+    } else if (url === '' || url === 'about:blank') {
+      this.panels.set(targetId, openerId)
+      void this.guard(session, targetId).catch(() => {})
+    } else {
+      void this.turnAway(session, targetId, url)
+    }
+  }
+
+  private readonly listener = {
+    message: (window: PageWindow, text: string) => this.events.emit('message', window, text),
+    closeRequested: (window: PageWindow) => {
+      if (!this.events.emit('closeRequested', window)) void window.close()
+    },
+  }
+
+  /** Keeps a page where it is and notes what it opens. Lets it run: call it last on a paused page. */
+  private async guard(session: Session, targetId: string): Promise<void> {
+    session.on<{ url: string }>('Page.windowOpen', ({ url }) => {
+      this.asked.set(targetId, [...(this.asked.get(targetId) ?? []), url])
+    })
+    session.on<{ requestId: string; frameId: string; request: { url: string } }>(
+      'Fetch.requestPaused',
+      ({ requestId, frameId, request: { url } }) => {
+        const leaves = frameId === targetId && !url.startsWith(`${appOrigin}/`)
+        if (leaves) this.setting.openExternal(url)
+        const answer = leaves
+          ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+          : session.send('Fetch.continueRequest', { requestId })
+        answer.catch(() => {})
+      },
+    )
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ])
+  }
+
+  /** Closing a page that is still paused would freeze the one that opened it, so it runs first, offline. */
+  private async turnAway(session: Session, targetId: string, url: string | undefined): Promise<void> {
+    if (url && !url.startsWith(appOrigin)) this.setting.openExternal(url)
+    await Promise.all([
+      session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ]).catch(() => {})
+    await this.browser.send('Target.closeTarget', { targetId }).catch(() => {})
+  }
+
+  remove(targetId: string): void {
+    this.asked.delete(targetId)
+    this.panels.delete(targetId)
+    for (const [panel, opener] of this.panels) {
+      // Its code lived in the page that is gone.
+      if (opener === targetId) this.browser.send('Target.closeTarget', { targetId: panel }).catch(() => {})
+    }
+    const window = this.all.find(({ id }) => id === targetId)
+    if (!window) return
+    this.all.splice(this.all.indexOf(window), 1)
+    window.end()
+    this.events.emit('closed', window)
+  }
+
+  private readonly revivedAt = new WeakMap<PageWindow, number>()
+  private revive(targetId: string): void {
+    const window = this.all.find(({ id }) => id === targetId)
+    if (!window) return
+    const again = Date.now() - (this.revivedAt.get(window) ?? -Infinity) < crashPauseMs
+    this.revivedAt.set(window, Date.now())
+    if (again) void window.close()
+    else window.session.send('Page.reload').catch(() => {})
+    this.events.emit('crashed', window)
+  }
+
+  setStartValue(name: string, value: unknown): void {
+    this.startValues = { ...this.startValues, [name]: value }
+    for (const window of this.all) window.setStartValues(this.startValues).catch(() => {})
+  }
+
+  /** One at a time: a new page does not tell which request it belongs to. */
+  open(options: WindowOptions = {}): Promise<PageWindow> {
+    const opened = this.opening.then(() => this.openNow(options))
+    this.opening = opened.catch(() => {})
+    return opened
+  }
+
+  private async openNow({ path = '', bounds, state = 'normal' }: WindowOptions): Promise<PageWindow> {
+    const url = `${appOrigin}/${path}`
+    let window: PageWindow | undefined
+    if (this.first) {
+      window = this.all[0]
+      if (!window) throw new Error('The browser has no window')
+      if (bounds) await window.setBounds(bounds)
+      if (state !== 'normal') await window.setState(state)
+      this.first.resolve()
+      this.first = null
+      if (path) await window.session.send('Page.navigate', { url })
+      return window
+    }
+    window = await this.openAnother(url, bounds)
+    if (bounds) await window.setBounds(bounds)
+    if (state !== 'normal') await window.setState(state)
+    return window
+  }
+
+  private async openAnother(url: string, bounds?: Area): Promise<PageWindow> {
+    const arrival = this.expect(url)
+    const place = bounds && `,left=${bounds.x},top=${bounds.y},width=${bounds.width},height=${bounds.height}`
+    const expression = `void window.open(${JSON.stringify(url)}, '_blank', 'noopener,popup${place ?? ''}')`
+    for (const { session } of this.all) {
+      try {
+        await session.send('Runtime.evaluate', { expression }, openLimitMs)
+        return await arrival
+      } catch {
+        // That page hangs; another one may do it.
+      }
+    }
+    this.browser.spawnWindow(url)
+    this.spawned = arrival.then(
+      () => {},
+      () => {},
+    )
+    return arrival
+  }
+
+  closeAll(): Promise<unknown> {
+    return Promise.all(this.all.map(window => window.close()))
+  }
+}
+
+const pagesOnly = [{ type: 'page', exclude: false }, { exclude: true }]

@@ -1,0 +1,51 @@
+import { resolve } from 'node:path'
+import { showError } from '../platform/dialogs'
+import { becomeOnlyInstance, type Launch } from '../platform/singleInstance'
+import { messageOf } from './calls'
+import { readSettings } from './settings'
+import { startShell } from './shell'
+
+const appDir = resolve(import.meta.dirname, '../..')
+const settings = readSettings(appDir)
+
+const early: Launch[] = []
+let takeLaunch = (launch: Launch) => void early.push(launch)
+const instance = await becomeOnlyInstance(settings.dataDir, launch => takeLaunch(launch))
+if (!instance) {
+  console.log('Tovu-Mallo is running already; its window comes forward.')
+  process.exit(0)
+}
+if (settings.headless && process.env.TOVU_HEADLESS !== '1') {
+  console.log('There is no display: Tovu-Mallo runs without a visible window.')
+}
+
+const launch = { argv: process.argv, cwd: process.cwd() }
+const shell = await startShell(settings, appDir, launch).catch(async (error: unknown) => {
+  await tell(`Tovu-Mallo could not start. ${messageOf(error)}`)
+  process.exit(1)
+})
+console.log('Tovu-Mallo is ready')
+
+takeLaunch = later => void shell.onSecondLaunch(later)
+early.forEach(takeLaunch)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit())
+
+// A failure that nothing caught is shown, and the work goes on.
+let telling = false
+process.on('uncaughtException', async error => {
+  console.error(error)
+  if (telling) return
+  telling = true
+  await tell(messageOf(error))
+  telling = false
+})
+
+const endedWell = await shell.ended
+await instance.release()
+if (!endedWell) console.error('The browser ended unexpectedly.')
+process.exit(endedWell ? 0 : 1)
+
+async function tell(text: string) {
+  if (settings.headless) console.error(text)
+  else await showError('Tovu-Mallo', text).catch(() => {})
+}

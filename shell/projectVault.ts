@@ -1,0 +1,217 @@
+import { copyFile, link, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { join, resolve, sep } from 'node:path'
+import type {
+  DurabilityCalls,
+  UncleanProject,
+  VaultCopy,
+  VaultMeta,
+  VaultRevision,
+  VaultSyncMark,
+  VaultWrite,
+} from '../bridge/durability'
+import type { AppWindow } from '../platform/types'
+import { fieldsOf, isRecord, textOr, type Answers } from './calls'
+import { replaceFile, writeDurably } from './replaceFile'
+
+const revisionsKept = 20
+
+/**
+ * A copy on this device of every project that is edited, written before the cloud is trusted with it. Each
+ * project has a folder: `current.json`, `meta.json`, earlier copies in `revisions/`, and `open.marker` while a
+ * window edits it. No operation throws: a failure is an answer.
+ */
+export class ProjectVault {
+  readonly #folder: string
+  /** The last write of each folder; the next one waits for it. */
+  readonly #writes = new Map<string, Promise<unknown>>()
+
+  constructor(dataDir: string) {
+    this.#folder = join(dataDir, 'project-vault')
+  }
+
+  async write({ key, json, projectName, sync }: VaultWrite): Promise<boolean> {
+    const folder = this.#folderOf(key)
+    if (!folder) return false
+    const before = this.#writes.get(folder)
+    const writing = Promise.resolve(before).then(() => writeCopy(folder, json, projectName, sync))
+    this.#writes.set(folder, writing)
+    const written = await writing
+    if (this.#writes.get(folder) === writing) this.#writes.delete(folder)
+    return written
+  }
+
+  async read(key: string): Promise<VaultCopy | null> {
+    const folder = this.#folderOf(key)
+    const meta = folder && (await readMeta(folder))
+    if (!meta) return null
+    const json = await readFile(join(folder, 'current.json'), 'utf8').catch(() => null)
+    return json === null ? null : { json, meta }
+  }
+
+  async revisions(key: string): Promise<VaultRevision[]> {
+    const folder = join(this.#folderOf(key) ?? '', 'revisions')
+    const found: VaultRevision[] = []
+    for (const name of await namesOfRevisions(folder)) {
+      const file = await stat(join(folder, name)).catch(() => null)
+      if (file) found.push({ savedAtMs: Number(name.slice(0, -5)) || file.mtimeMs, bytes: file.size })
+    }
+    return found.sort((a, b) => b.savedAtMs - a.savedAtMs)
+  }
+
+  async mark(key: string, open: boolean, projectName = ''): Promise<void> {
+    const folder = this.#folderOf(key)
+    if (!folder) return
+    const marker = join(folder, 'open.marker')
+    if (!open) return rm(marker, { force: true }).catch(() => {})
+    await mkdir(folder, { recursive: true })
+      .then(() => writeFile(marker, JSON.stringify({ projectName, at: Date.now() })))
+      .catch(() => {})
+  }
+
+  /** Projects that still count as open. */
+  async unclean(): Promise<UncleanProject[]> {
+    const projects: UncleanProject[] = []
+    for (const projectKey of await this.#marked()) {
+      const meta = await readMeta(join(this.#folder, projectKey))
+      projects.push({
+        projectKey,
+        projectName: meta?.projectName || projectKey,
+        savedAtMs: meta?.savedAtMs || 0,
+      })
+    }
+    return projects
+  }
+
+  async forget(key: string): Promise<void> {
+    const folder = this.#folderOf(key)
+    if (!folder) return
+    await this.#writes.get(folder)
+    await rm(folder, { recursive: true, force: true }).catch(() => {})
+  }
+
+  /** For a clean quit. A draft has no other copy, so its marker stays until the project is opened or forgotten. */
+  async clearMarkers(): Promise<void> {
+    for (const project of await this.#marked()) {
+      if (!project.startsWith('draft-')) await this.mark(project, false)
+    }
+  }
+
+  /** Settles when everything handed over so far is on the disk. */
+  async settled(): Promise<void> {
+    await Promise.all(this.#writes.values())
+  }
+
+  /** The name of the folder that keeps this key's project. */
+  static folderName(key: string): string {
+    return key.replace(/[^A-Za-z\d._-]/g, '_').slice(0, 120) || 'project'
+  }
+
+  /** Null for the names that would lead out of the vault. */
+  #folderOf(key: string): string | null {
+    const folder = resolve(this.#folder, ProjectVault.folderName(key))
+    return folder.startsWith(resolve(this.#folder) + sep) ? folder : null
+  }
+
+  async #marked(): Promise<string[]> {
+    const marked: string[] = []
+    for (const name of await readdir(this.#folder).catch(() => [])) {
+      if (await stat(join(this.#folder, name, 'open.marker')).catch(() => null)) marked.push(name)
+    }
+    return marked
+  }
+}
+
+/** The old copy stays in place until the new one is complete, so a crash at any point leaves one to read. */
+async function writeCopy(
+  folder: string,
+  json: string,
+  projectName: string,
+  sync?: VaultSyncMark,
+): Promise<boolean> {
+  const current = join(folder, 'current.json')
+  const next = `${current}.tmp`
+  try {
+    await mkdir(join(folder, 'revisions'), { recursive: true })
+    await writeDurably(next, json)
+    await keepAsRevision(folder, current)
+    await rename(next, current)
+    const meta: VaultMeta = { projectName, savedAtMs: Date.now(), ...(sync && { sync }) }
+    await replaceFile(join(folder, 'meta.json'), JSON.stringify(meta))
+  } catch {
+    await rm(next, { force: true }).catch(() => {})
+    return false
+  }
+  void pruneRevisions(join(folder, 'revisions'))
+  return true
+}
+
+async function keepAsRevision(folder: string, current: string) {
+  const file = await stat(current).catch(() => null)
+  if (!file) return
+  const revisions = join(folder, 'revisions')
+  const kept = new Set(await namesOfRevisions(revisions))
+  // A crash may have left the meta of an older copy, whose time that copy's revision already has.
+  const savedAtMs = (await readMeta(folder))?.savedAtMs
+  const name = savedAtMs && !kept.has(`${savedAtMs}.json`) ? savedAtMs : Math.round(file.mtimeMs)
+  const revision = join(revisions, `${name}.json`)
+  await rm(revision, { force: true })
+  await link(current, revision).catch(() => copyFile(current, revision))
+}
+
+async function readMeta(folder: string): Promise<VaultMeta | null> {
+  try {
+    const meta: unknown = JSON.parse(await readFile(join(folder, 'meta.json'), 'utf8'))
+    return isRecord(meta) ? (meta as unknown as VaultMeta) : null
+  } catch {
+    return null
+  }
+}
+
+/** Oldest first: the names are times of equal length. */
+async function namesOfRevisions(folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch(() => [])
+  return names.filter(name => name.endsWith('.json')).sort()
+}
+
+async function pruneRevisions(folder: string) {
+  const names = await namesOfRevisions(folder)
+  await Promise.allSettled(
+    names.slice(0, -revisionsKept).map(name => rm(join(folder, name), { force: true })),
+  )
+}
+
+type VaultCalls = Omit<
+  DurabilityCalls,
+  'tovu:stash-media' | 'tovu:release-stash' | 'tovu:stash-list' | 'tovu:regrant-stash'
+>
+
+export function vaultAnswers(vault: ProjectVault): Answers<VaultCalls> {
+  const editedBy = new Map<string, AppWindow>()
+  const isOpenElsewhere = (folder: string, asking: AppWindow) => {
+    const window = editedBy.get(folder)
+    return window !== undefined && window !== asking && !window.closed
+  }
+  return {
+    'tovu:vault-write': (_from, copy) => {
+      const { key, json, projectName, sync } = fieldsOf(copy)
+      if (typeof key !== 'string' || key === '' || typeof json !== 'string') return false
+      const mark = isRecord(sync) ? (sync as unknown as VaultSyncMark) : undefined
+      return vault.write({ key, json, projectName: textOr(projectName, ''), sync: mark })
+    },
+    'tovu:vault-read': (_from, key) => vault.read(textOr(key, '')),
+    'tovu:vault-revisions': (_from, key) => vault.revisions(textOr(key, '')),
+    'tovu:vault-marker': async (from, marker) => {
+      const { key, open, projectName } = fieldsOf(marker)
+      if (typeof key !== 'string' || key === '') return
+      if (open) editedBy.set(ProjectVault.folderName(key), from)
+      else editedBy.delete(ProjectVault.folderName(key))
+      await vault.mark(key, Boolean(open), textOr(projectName, ''))
+    },
+    // A project that another window is editing right now was not left behind.
+    'tovu:vault-unclean': async from => {
+      const projects = await vault.unclean()
+      return projects.filter(({ projectKey }) => !isOpenElsewhere(projectKey, from))
+    },
+    'tovu:vault-forget': (_from, key) => vault.forget(textOr(key, '')),
+  }
+}

@@ -1,0 +1,33 @@
+import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { saveAs } from '../platform/dialogs'
+import type { FileType } from '../platform/types'
+
+/** Asks where a file should go; null when cancelled. */
+export type AskWhere = (dialog: {
+  title?: string
+  suggestedName: string
+  types?: FileType[]
+}) => Promise<string | null>
+
+export const askWhereToSave: AskWhere = ({ title, suggestedName, types }) =>
+  saveAs({ title, suggestedPath: join(downloadsFolder(), plainFileName(suggestedName)), types })
+
+export function plainFileName(suggested: string): string {
+  const name = suggested.replace(/[\\/:]+/g, '-').replace(/^\.+/, '')
+  return name.trim() || 'download'
+}
+
+/** Linux desktops name this folder in the person's language. */
+function downloadsFolder(): string {
+  const home = homedir()
+  try {
+    const folders = readFileSync(join(home, '.config/user-dirs.dirs'), 'utf8')
+    const named = /^XDG_DOWNLOAD_DIR="(.+)"/m.exec(folders)?.[1]
+    if (named) return named.replace('$HOME', home)
+  } catch {
+    // Other systems have no such file.
+  }
+  return join(home, 'Downloads')
+}

@@ -1,0 +1,37 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { parseEnvironment, readEnvironmentFile } from './environmentFile'
+import { readSettings } from './settings'
+import { temporaryFolder } from './testing/temporary'
+
+test('lines of an environment file', () => {
+  const text = `# A=1\n=x\nnothing\r\n A = " two  words " \r\nB='one\nC=a=b # c\n`
+  expect(parseEnvironment(text)).toEqual([
+    ['A', ' two  words '],
+    ['B', 'one'],
+    ['C', 'a=b # c'],
+  ])
+})
+
+test('the first file found fills in what is not set, and only our own names', async () => {
+  const folder = await temporaryFolder()
+  const [none, first, second] = ['none', 'first', 'second'].map(name => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ]
+  for (const place of [first, second]) await mkdir(place)
+  await writeFile(join(first, '.env'), 'TOVU_A=file\nTOVU_B=file\nNODE_OPTIONS=--require=x')
+  await writeFile(join(second, '.env'), 'TOVU_C=file')
+  const env: NodeJS.ProcessEnv = { TOVU_A: '' }
+  expect(readEnvironmentFile([none, first, second], env)).toBe(join(first, '.env'))
+  expect(env).toEqual({ TOVU_A: '', TOVU_B: 'file' })
+})
+
+test.each([
+  [{ TOVU_API_BASE: 'https://x.test/api/v1//' }, 'https://x.test/api/v1'],
+  [{ TOVU_API_BASE: '' }, 'http://localhost:3333/api/v1'],
+])('%j gives the API address %s', async (env, apiBase) => {
+  expect(readSettings(await temporaryFolder(), env).apiBase).toBe(apiBase)
+})

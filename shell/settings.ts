@@ -1,0 +1,60 @@
+import { homedir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+import { readEnvironmentFile } from './environmentFile'
+
+/** Everything that can be set from outside, by environment variable or `.env` file. */
+export interface Settings {
+  /** `TOVU_DATA_DIR`: folder of everything the application keeps. */
+  dataDir: string
+  /** `TOVU_HEADLESS=1`, or no display: run without a visible window. */
+  headless: boolean
+  /** `TOVU_DEBUG_PORT=1`: open the browser's debugging port, for tests. */
+  debugPort: boolean
+  /** `TOVU_BROWSER_FLAGS`: further browser switches, separated by blanks, for tests. */
+  browserFlags: string[]
+  /** `TOVU_PICK_FILES`: these paths answer the "Add media" dialog. */
+  pickFiles: string[]
+  /** `TOVU_API_BASE`: the cloud API, without a trailing slash. */
+  apiBase: string
+  /** `TOVU_FFMPEG`: the FFmpeg to run. */
+  ffmpeg: string | null
+  /** `TOVU_STORE_SEED`: a file of first values for the store, read once and removed. */
+  storeSeed: string | null
+  /** The `.env` file that was read. */
+  envFile: string | null
+}
+
+/**
+ * Read where they are used: `TOVU_BROWSER` (the browser to run), `TOVU_SAVE_PATH` (a folder or file that answers
+ * every Save dialog) and `TOVU_MALLO_MCP_CONFIG` (the file that tells assistants where to connect).
+ */
+export function readSettings(appDir: string, env: NodeJS.ProcessEnv = process.env): Settings {
+  const envFile = readEnvironmentFile(
+    [process.cwd(), dirname(process.execPath), appDir, dirname(appDir)],
+    env,
+  )
+  const list = (value: string | undefined, separator: string) =>
+    (value ?? '').split(separator).filter(Boolean)
+  return {
+    dataDir: env.TOVU_DATA_DIR || defaultDataDir(env),
+    headless: env.TOVU_HEADLESS === '1' || !hasDisplay(env),
+    debugPort: env.TOVU_DEBUG_PORT === '1',
+    browserFlags: list(env.TOVU_BROWSER_FLAGS, ' '),
+    pickFiles: list(env.TOVU_PICK_FILES, delimiter),
+    apiBase: (env.TOVU_API_BASE || 'http://localhost:3333/api/v1').replace(/\/+$/, ''),
+    ffmpeg: env.TOVU_FFMPEG || null,
+    storeSeed: env.TOVU_STORE_SEED || null,
+    envFile,
+  }
+}
+
+function hasDisplay(env: NodeJS.ProcessEnv): boolean {
+  return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
+}
+
+function defaultDataDir(env: NodeJS.ProcessEnv): string {
+  const name = 'tovu-mallo'
+  if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support', name)
+  if (process.platform === 'win32') return join(env.APPDATA ?? join(homedir(), 'AppData/Roaming'), name)
+  return join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), name)
+}

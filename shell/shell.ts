@@ -1,0 +1,123 @@
+import { readFileSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ShellCalls } from '../bridge/shellCalls'
+import { findOnPath } from '../platform/findBrowser'
+import { openExternal } from '../platform/openOutside'
+import { startRuntime } from '../platform/runtime'
+import type { Launch } from '../platform/singleInstance'
+import { appAnswers } from './appCalls'
+import { textOr, type Answers } from './calls'
+import { browserCapture, CaptureSources } from './captureSources'
+import { CompareWindows } from './compareWindows'
+import { DeepLinks } from './deepLinks'
+import { displaySignature } from './displays'
+import { EditorWindows } from './editorWindows'
+import { fileAnswers } from './fileCalls'
+import { ImagePreviews } from './imagePreviews'
+import { KeyValueStore } from './keyValueStore'
+import { LocalMedia } from './localMedia'
+import { localMediaAnswers, servedMedia } from './mediaCalls'
+import { MediaStash, stashAnswers } from './mediaStash'
+import { ProjectOpens } from './projectOpens'
+import { ProjectVault, vaultAnswers } from './projectVault'
+import { unavailable } from './rooms'
+import { askWhereToSave } from './saveDialog'
+import type { Settings } from './settings'
+import { seedStore } from './storeSeed'
+import { Updates } from './updates'
+
+export interface Shell {
+  /** A later launch was handed over to this one. */
+  onSecondLaunch(launch: Launch): Promise<void>
+  quit(): Promise<void>
+  /** Settles when the last window is closed and everything is written; false when the browser died. */
+  ended: Promise<boolean>
+}
+
+/** Starts the application and shows its first window. */
+export async function startShell(settings: Settings, appDir: string, launch: Launch): Promise<Shell> {
+  const { dataDir } = settings
+  await mkdir(dataDir, { recursive: true, mode: 0o700 })
+  const { version } = JSON.parse(readFileSync(join(appDir, 'package.json'), 'utf8')) as { version: string }
+  const store = await KeyValueStore.open(join(dataDir, 'tovu-mallo-store.json'))
+  if (settings.storeSeed) await seedStore(store, settings.storeSeed)
+
+  const media = new LocalMedia(dataDir, store)
+  const previews = new ImagePreviews(dataDir, () => settings.ffmpeg ?? findOnPath(['ffmpeg']))
+  const vault = new ProjectVault(dataDir)
+  const runtime = await startRuntime({
+    profile: join(dataDir, 'browser'),
+    headless: settings.headless,
+    debugPort: settings.debugPort,
+    flags: settings.browserFlags,
+    name: 'tovu-mallo',
+    pageFolder: join(appDir, 'dist/page'),
+    media: id => servedMedia(media, previews, id),
+  })
+
+  const windows: EditorWindows = new EditorWindows(runtime, store, () => void updates.checkForNewWindow())
+  const updates = new Updates(null, windows, join(dataDir, 'logs/updater.log'), version)
+  const opens = new ProjectOpens(windows)
+  const links = new DeepLinks(windows)
+  const compare = new CompareWindows(windows)
+  runtime.on('closed', window => {
+    for (const list of [opens, links, compare]) list.forget(window)
+  })
+
+  const answers: Answers<ShellCalls> = {
+    ...appAnswers(settings, version, store, windows, runtime),
+    ...windows.answers,
+    ...opens.answers,
+    ...links.answers,
+    ...compare.answers,
+    'tovu:open-external': (_from, url) => openExternal(textOr(url, '')),
+    ...localMediaAnswers(media, runtime, settings.pickFiles),
+    ...new CaptureSources(browserCapture).answers,
+    ...fileAnswers(media, askWhereToSave, windows.push),
+    ...stashAnswers(new MediaStash(media)),
+    ...vaultAnswers(vault),
+    ...updates.answers,
+    ...unavailable,
+  }
+  for (const [channel, answer] of Object.entries(answers)) {
+    if (channel === 'tovu:stash-media') runtime.handleStreamed(channel, answer)
+    else runtime.handle(channel, answer)
+  }
+
+  runtime.setStartValue('tovu:display-signature', displaySignature(await runtime.displays()))
+  runtime.on('displaysChanged', displays => {
+    const signature = displaySignature(displays)
+    runtime.setStartValue('tovu:display-signature', signature)
+    windows.pushToAll('tovu:displays-changed', signature)
+  })
+
+  const ended = new Promise<boolean>(done => {
+    runtime.on('ended', async reason => {
+      await vault.settled()
+      if (reason !== 'died') await vault.clearMarkers()
+      await store.flush()
+      done(reason !== 'died')
+    })
+  })
+
+  // Files named at the start wait for the first window's page.
+  await opens.openFrom(launch.argv, launch.cwd)
+  await windows.create()
+  opens.started = true
+  links.started = true
+
+  return {
+    ended,
+    async quit() {
+      await store.flush()
+      await runtime.quit()
+    },
+    async onSecondLaunch({ argv, cwd }) {
+      await opens.openFrom(argv, cwd)
+      await links.openFrom(argv)
+      if (windows.lastUsed) await windows.bringForward(windows.lastUsed)
+      else if (windows.none) await windows.create()
+    },
+  }
+}

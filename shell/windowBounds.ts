@@ -1,0 +1,82 @@
+import type { Area, Display } from '../platform/types'
+import { isRecord } from './calls'
+import { displayOf, overlap, sizeKey } from './displays'
+
+/** Where a window stood, by the kind of display it stood on. */
+export type RememberedBounds = Record<string, BoundsRecord>
+
+export interface BoundsRecord extends Area {
+  maximized: boolean
+  savedAt: number
+}
+
+const usualSize = { width: 1560, height: 980 }
+const smallestSize = { width: 1100, height: 720 }
+
+/**
+ * The record of the display the person is working on, else the latest that still lies on some display, else null.
+ */
+export function pickStartupBounds(
+  remembered: RememberedBounds,
+  displays: readonly Display[],
+  current: Display | undefined,
+): BoundsRecord | null {
+  const visible = (record: BoundsRecord | undefined) => record && isOnSomeDisplay(record, displays)
+  const here = current && remembered[sizeKey(current)]
+  if (here && visible(here)) return here
+  const others = Object.values(remembered).filter(visible)
+  return others.sort((a, b) => b.savedAt - a.savedAt)[0] ?? null
+}
+
+export function isOnSomeDisplay(area: Area, displays: readonly Display[]): boolean {
+  return displays.some(({ workArea }) => {
+    const { width, height } = overlap(area, workArea)
+    return width > 120 && height > 80
+  })
+}
+
+/** A first window: of the usual size where there is room for it, in the middle. */
+export function firstBounds({ workArea }: Display): Area {
+  const width = Math.min(usualSize.width, workArea.width)
+  const height = Math.min(usualSize.height, workArea.height)
+  const x = workArea.x + Math.round((workArea.width - width) / 2)
+  const y = workArea.y + Math.round((workArea.height - height) / 2)
+  return { x, y, width, height }
+}
+
+/** The same bounds, or larger ones when the editor would not fit and the display has the room. */
+export function atLeastSmallest(area: Area, displays: readonly Display[]): Area {
+  const room = displayOf(area, displays)?.workArea
+  if (!room) return area
+  const width = Math.max(area.width, Math.min(smallestSize.width, room.width))
+  const height = Math.max(area.height, Math.min(smallestSize.height, room.height))
+  return width === area.width && height === area.height ? area : { ...area, width, height }
+}
+
+export function rememberBounds(
+  remembered: RememberedBounds,
+  record: BoundsRecord,
+  displays: readonly Display[],
+): RememberedBounds {
+  const display = displayOf(record, displays)
+  return display ? { ...remembered, [sizeKey(display)]: record } : remembered
+}
+
+/** What the store holds, without records that make no sense. */
+export function parseRememberedBounds(json: string | undefined): RememberedBounds {
+  try {
+    const records: unknown = JSON.parse(json ?? '{}')
+    if (!isRecord(records)) return {}
+    return Object.fromEntries(Object.entries(records).flatMap(([key, value]) => entryOf(key, value)))
+  } catch {
+    return {}
+  }
+}
+
+function entryOf(key: string, value: unknown): [string, BoundsRecord][] {
+  if (!isRecord(value)) return []
+  const { x, y, width, height, maximized, savedAt } = value
+  if (![x, y, width, height].every(Number.isFinite)) return []
+  const record = { x, y, width, height, maximized: maximized === true, savedAt: Number(savedAt) || 0 }
+  return [[key, record as BoundsRecord]]
+}
