@@ -5,6 +5,13 @@ import vuetify from 'vite-plugin-vuetify'
 /** The page of every editor window. */
 export default defineConfig({
   root: 'page',
+  publicDir: '../dist/public',
   plugins: [vue(), vuetify()],
-  build: { outDir: '../dist/page', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
+  build: {
+    outDir: '../dist/page',
+    emptyOutDir: true,
+    target: 'chrome120',
+    chunkSizeWarningLimit: 4000,
+    rolldownOptions: { checks: { pluginTimings: false } },
+  },
 })

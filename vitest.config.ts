@@ -2,6 +2,7 @@ import vue from '@vitejs/plugin-vue'
 import vuetify from 'vite-plugin-vuetify'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { makeFootage } from './editor/preview/testing/footageCommand.js'
 import { findBrowser } from './platform/findBrowser.js'
 
 const browserTests = '**/*.browser.test.ts'
@@ -41,8 +42,14 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined } }),
+            provider: playwright({
+              launchOptions: {
+                executablePath: findBrowser() ?? undefined,
+                args: ['--autoplay-policy=no-user-gesture-required'], // as the application starts it
+              },
+            }),
             instances: [{ browser: 'chromium' }],
+            commands: { makeFootage },
           },
         },
       },

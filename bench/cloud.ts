@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
+import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startCloud } from '../cloud/server'
@@ -81,14 +82,13 @@ async function uploadGigabyte(send: Send): Promise<Figure[]> {
   const startMs = performance.now()
   const upload = await send<Upload>('/files/large-upload/initiate', { displayName: 'film.mov', sizeBytes })
   const bytes = randomBytes(upload.partSize)
-  const done: { partNumber: number; etag: string | null }[] = []
+  const done: { partNumber: number; etag: string }[] = []
   const memoryBefore = process.memoryUsage.rss()
   let mostMemory = 0
   const waiting = [...upload.parts]
   const worker = async () => {
     for (let part = waiting.shift(); part; part = waiting.shift()) {
-      const response = await fetch(part.url, { method: 'PUT', body: bytes })
-      done.push({ partNumber: part.partNumber, etag: response.headers.get('etag') })
+      done.push({ partNumber: part.partNumber, etag: await putPart(part.url, bytes) })
       mostMemory = Math.max(mostMemory, process.memoryUsage.rss())
     }
   }
@@ -99,4 +99,16 @@ async function uploadGigabyte(send: Send): Promise<Figure[]> {
     { name: 'upload of 1 GB', value: 1024 / seconds, unit: 'MB/s', budget: 100, atLeast: true },
     { name: 'memory it takes', value: (mostMemory - memoryBefore) / megabyte, unit: 'MB', budget: 256 },
   ]
+}
+
+/** The plainest client there is, so that the cloud is what gets measured. */
+function putPart(url: string, bytes: Buffer): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const put = request(url, { method: 'PUT', headers: { 'content-length': bytes.length } }, answer => {
+      answer.resume()
+      if (answer.statusCode === 200) resolve(answer.headers.etag ?? '')
+      else reject(new Error(`part refused: ${answer.statusCode}`))
+    })
+    put.on('error', reject).end(bytes)
+  })
 }

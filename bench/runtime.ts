@@ -25,7 +25,15 @@ const page = `<!doctype html><title>Benchmark</title><script>
     await call('streaming')
     let read = 0
     start = performance.now()
-    for await (const chunk of (await fetch('http://media.localhost/big')).body) read += chunk.length
+    // One buffer throughout: a new one for each chunk would cost the page more than the transfer.
+    const reader = (await fetch('http://media.localhost/big')).body.getReader({ mode: 'byob' })
+    let buffer = new ArrayBuffer(4e6)
+    for (;;) {
+      const { value, done } = await reader.read(new Uint8Array(buffer))
+      if (done) break
+      read += value.length
+      buffer = value.buffer
+    }
     await call('measured', { trips, bytesMs, read, streamMs: performance.now() - start })
   }
   measure().catch(error => call('failed', String(error)))

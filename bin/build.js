@@ -28,8 +28,12 @@ export async function build() {
   })
   if (stale.length === 0) return
   console.log('Building…')
-  await Promise.all(stale.map(buildOne))
+  const [fonts, rest] = [stale.filter(isFonts), stale.filter(target => !isFonts(target))]
+  await Promise.all(fonts.map(buildOne)) // the page takes them in
+  await Promise.all(rest.map(buildOne))
 }
+
+const isFonts = target => target.name === 'fonts'
 
 const stampOf = target => join(root, 'dist', `.${target.name}`)
 

@@ -7,8 +7,8 @@ const steps = [
   ['model'],
   ['services'],
   ['render', 'files', 'account'],
-  ['timeline', 'preview', 'panels', 'media-tools', 'auth', 'home'],
-  ['workspace'],
+  ['timeline', 'preview', 'panels', 'media-tools', 'auth'],
+  ['workspace', 'home'],
   ['host', 'agent'],
 ]
 

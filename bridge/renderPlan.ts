@@ -69,6 +69,7 @@ export interface RenderInput {
 }
 
 export interface RenderAudioGraph {
+  /** At most 1,000: the whole timeline's sound is one graph. */
   inputs: RenderInput[]
   filterComplex: string
   /** Label of the final pad, with its brackets: "[aout]". */
@@ -81,6 +82,7 @@ export interface RenderChunk {
   durationMs: number
   /** How many frames the graph yields, exactly. */
   frames: number
+  /** At most 64. */
   inputs: RenderInput[]
   filterComplex: string
   /** Label of the final pad, with its brackets: "[vout]". */
@@ -99,3 +101,18 @@ export interface RenderAspect {
   width: number
   height: number
 }
+
+/**
+ * Every filter that a graph may use. None of them reads or writes a file, but for `lut1d` with one of the
+ * plan's own tables. The shell refuses any other, so a new filter in a graph is added here first.
+ */
+export const RENDER_FILTERS: readonly string[] = [
+  ...['color', 'scale', 'scale2ref', 'pad', 'crop', 'rotate', 'hflip', 'vflip', 'transpose'],
+  ...['fps', 'trim', 'tpad', 'loop', 'reverse', 'setpts', 'settb', 'setsar', 'setparams', 'format', 'null'],
+  ...['concat', 'xfade', 'fade', 'split', 'overlay', 'blend', 'alphaextract', 'alphamerge', 'premultiply'],
+  ...['geq', 'lut1d', 'lutrgb', 'lutyuv', 'colorchannelmixer', 'eq', 'hue', 'exposure', 'negate'],
+  ...['noise', 'gblur', 'boxblur', 'avgblur', 'unsharp', 'vignette', 'rgbashift', 'chromashift', 'drawbox'],
+  ...['anullsrc', 'anull', 'atrim', 'areverse', 'asetpts', 'asettb', 'asetnsamples', 'aformat', 'aresample'],
+  ...['atempo', 'asendcmd', 'volume', 'afade', 'adelay', 'apad', 'acrossfade', 'amix', 'asplit', 'pan'],
+  ...['equalizer', 'lowshelf', 'highshelf', 'bass', 'treble', 'highpass', 'lowpass', 'alimiter'],
+]

@@ -31,7 +31,7 @@ function sourceOf({ package: name, cut }) {
 }
 
 /** Fills a folder with all faces, their licences and the stylesheet that declares them. */
-export function copyFonts(target = join(root, 'dist/fonts')) {
+export function copyFonts(target = join(root, 'dist/public/fonts')) {
   mkdirSync(join(target, 'licences'), { recursive: true })
   for (const face of faces) copyWhenChanged(sourceOf(face), join(target, face.file))
   for (const name of new Set(faces.map(face => face.package))) {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { PageEnd } from './bridge'
 import { hostScript, type ShellMessage } from './hostScript'
 import { appOrigin, reachName, sendName } from './names'
@@ -26,6 +27,7 @@ interface WindowListener {
 
 /** Longest wait for a page that may hang. */
 const answerLimitMs = 5000
+const settleMs = 150
 
 /** An application window over its page in the browser. */
 export class PageWindow implements PageEnd {
@@ -34,6 +36,9 @@ export class PageWindow implements PageEnd {
   /** The page's own frame, once it shows our page; null while it loads. */
   private context: number | null = null
   private script: Promise<string> = Promise.resolve('')
+  private lastSeen = ''
+  /** What it was before it was minimised. */
+  private before: WindowState = 'normal'
   private known: { bounds: Area; state: WindowState } | null = null
 
   constructor(
@@ -146,12 +151,22 @@ export class PageWindow implements PageEnd {
 
   /** Reads where the window is. True when that has changed since the last time. */
   async look(): Promise<boolean> {
-    const { bounds, windowId: _ } = await this.read()
-    const { left: x, top: y, width, height, windowState: state } = bounds
+    const { left: x, top: y, width, height, windowState: state } = await this.atRest()
     const before = this.known
     // The browser tells only the present bounds; those of the normal state are remembered from then.
     this.known = { state, bounds: state === 'normal' || !before ? { x, y, width, height } : before.bounds }
     return before !== null && JSON.stringify(before) !== JSON.stringify(this.known)
+  }
+
+  /** Window managers animate: on its way into the dock a window passes through places it never stood at. */
+  private async atRest(): Promise<BrowserBounds> {
+    let { bounds } = await this.read()
+    for (let tries = 0; tries < 10 && JSON.stringify(bounds) !== this.lastSeen; tries++) {
+      this.lastSeen = JSON.stringify(bounds)
+      await wait(settleMs)
+      bounds = (await this.read()).bounds
+    }
+    return bounds
   }
 
   private read(): Promise<{ windowId: number; bounds: BrowserBounds }> {
@@ -171,7 +186,8 @@ export class PageWindow implements PageEnd {
   async setBounds({ x, y, width, height }: Area): Promise<void> {
     if ((await this.state()) !== 'normal') await this.setState('normal')
     await this.write({ left: x, top: y, width, height })
-    await this.look()
+    // Window managers take their time; what was asked for counts until they are seen to differ.
+    this.known = { state: 'normal', bounds: { x, y, width, height } }
   }
 
   async state(): Promise<WindowState> {
@@ -181,14 +197,16 @@ export class PageWindow implements PageEnd {
   async setState(state: WindowState): Promise<void> {
     const before = await this.state()
     if (before === state) return
-    await this.look()
-    // The browser goes from one special state to another only by way of the normal one.
-    if (before !== 'normal' && state !== 'normal') await this.write({ windowState: 'normal' })
+    if (!this.known) await this.look()
+    if (state === 'minimized') this.before = before
+    // Out of these two the browser goes nowhere but to the normal state.
+    if (state !== 'normal' && before !== 'maximized' && before !== 'normal') await this.setState('normal')
     await this.write({ windowState: state })
+    for (let tries = 0; tries < 10 && (await this.state()) !== state; tries++) await wait(settleMs / 3)
   }
 
   async focus(): Promise<void> {
-    if ((await this.state()) === 'minimized') await this.setState('normal')
+    if ((await this.state()) === 'minimized') await this.setState(this.before)
     await this.session.send('Page.bringToFront', {}, answerLimitMs)
   }
 

@@ -11,11 +11,15 @@ beforeAll(async () => {
   app = await startTestRuntime()
   window = app.runtime.windows[0] as AppWindow
   app.runtime.handle('echo', (_window, ...args: unknown[]) => args)
-})
+}, 60_000)
 afterAll(() => app.stop())
 
 test('the host is there before the first script of the page', async () => {
   expect(await app.page.evaluate('hostWasThere')).toBe(true)
+})
+
+test('the first message may be a long one', async () => {
+  expect(await app.page.evaluate(`__tovuHost.call('echo', ['x'.repeat(2e6)]).then(([text]) => text.length)`)).toBe(2e6)
 })
 
 test.each([

@@ -27,18 +27,17 @@ export interface Bridge {
 
 /** What is on its way to or from one window. */
 interface Traffic {
-  window: PageEnd
   incoming: Map<string, Deferred<IncomingBytes>>
   outgoing: Map<string, Uint8Array | string>
 }
 
-export function createBridge(): Bridge {
+export function createBridge(windowOf: (key: string) => PageEnd | undefined): Bridge {
   const handlers = new Map<string, { answer: Handler; streamed: boolean }>()
   const traffic = new Map<string, Traffic>()
 
   function trafficOf(window: PageEnd): Traffic {
     let found = traffic.get(window.key)
-    if (!found) traffic.set(window.key, (found = { window, incoming: new Map(), outgoing: new Map() }))
+    if (!found) traffic.set(window.key, (found = { incoming: new Map(), outgoing: new Map() }))
     return found
   }
 
@@ -103,8 +102,9 @@ export function createBridge(): Bridge {
     },
     receive: (window, json) => void receive(window, JSON.parse(json) as PageMessage),
     async exchange({ method, path, key, request, response }) {
-      const known = traffic.get(key)
-      if (!known) return void response.writeHead(403).end()
+      const window = windowOf(key)
+      if (!window) return void response.writeHead(403).end()
+      const known = trafficOf(window)
       if (method === 'GET') {
         const content = known.outgoing.get(path)
         known.outgoing.delete(path)
@@ -113,14 +113,14 @@ export function createBridge(): Bridge {
       if (path === 'message') {
         const json = await text(request)
         response.writeHead(204).end()
-        return void receive(known.window, JSON.parse(json) as PageMessage)
+        return void receive(window, JSON.parse(json) as PageMessage)
       }
       const size = Number(request.headers['content-length'])
       const bytes = Object.assign(new PassThrough({ highWaterMark: 1 << 20 }), { size })
       bytes.on('error', () => {}) // whoever reads it hears of it; nobody may be reading any more
       incomingPart(known, path.replace(/^part\//, '')).resolve(bytes)
       // A handler that has read enough is no failure of the sender: take in the rest and drop it.
-      await pipeline(request, bytes, { end: true }).catch(() => request.resume())
+      await pipeline(request, bytes).catch(() => request.resume())
       response.writeHead(204).end()
     },
     forget(window) {

@@ -76,7 +76,8 @@ function installHost(
   let count = 0
 
   async function post(path: string, body: string | Blob | Uint8Array): Promise<void> {
-    const answer = await fetch(`/~host/${path}`, { method: 'POST', headers, body: body as string })
+    // Anything but a Blob crosses the browser in small pieces, at a tenth of the speed.
+    const answer = await fetch(`/~host/${path}`, { method: 'POST', headers, body: new Blob([body]) })
     if (!answer.ok) throw new Error(`The shell refused ${path}: ${answer.status}`)
   }
   async function read(name: string): Promise<Response> {

@@ -8,6 +8,8 @@ const openToPages = {
   'access-control-allow-headers': 'range',
   'access-control-expose-headers': 'content-length, content-range, accept-ranges',
   'x-content-type-options': 'nosniff',
+  // The file is on this disk already; the browser need not keep a copy.
+  'cache-control': 'no-store',
 }
 
 /** `http://media.localhost/<id>`: the bytes of a file that the page knows only by its id. */

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
 import { PageWindow } from './appWindow'
 import { createBridge } from './bridge'
 import { launch } from './browser'
@@ -15,7 +16,7 @@ const lookEveryMs = 1000
 /** Starts the browser. Its first window is there but loads no page until `openWindow` is called. */
 export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   const { profile, headless = false, debugPort, name } = options
-  const bridge = createBridge()
+  const bridge = createBridge(key => opened.all.find(window => window.key === key))
   const server = await startPageServer({
     ...options,
     exchange: bridge.exchange,
@@ -95,8 +96,13 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
     known = JSON.stringify(now)
     for (const window of opened.all) if (await window.look()) events.emit('boundsChanged', window)
   }
-  const looking = setInterval(() => void look().catch(() => {}), lookEveryMs)
-  void browser.exited.then(() => clearInterval(looking))
+  const watch = async () => {
+    while (!ended) {
+      await look().catch(() => {}) // a window closed meanwhile
+      await wait(lookEveryMs, undefined, { ref: false })
+    }
+  }
+  void watch()
 
   const own = (window: AppWindow): PageWindow => {
     if (window instanceof PageWindow) return window

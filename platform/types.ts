@@ -77,13 +77,13 @@ export interface WindowOptions {
 export interface RuntimeEvents {
   /** The user asked to close this window. It stays open until `window.close()`. */
   closeRequested: [window: AppWindow]
-  /** The window was moved, resized, maximised or restored (noticed within a second). */
+  /** The window was moved, resized, maximised or restored (noticed within a second or two). */
   boundsChanged: [window: AppWindow]
-  /** The page of this window crashed; the window has been closed or soon will be. */
+  /** The page crashed and is being loaded anew; if that happens twice in ten seconds, the window closes. */
   crashed: [window: AppWindow]
   /** The window is gone, for whatever reason. */
   closed: [window: AppWindow]
-  /** A display was added, removed or changed (noticed within two seconds). */
+  /** A display was added, removed or changed (noticed within a second or two). */
   displaysChanged: [displays: Display[]]
   /** The browser is gone: after `quit`, after the last window closed, or because it died. */
   ended: [reason: 'quit' | 'lastWindowClosed' | 'died']
@@ -98,7 +98,7 @@ export interface Runtime {
   /** Port of the loopback server, for the offscreen browser. */
   readonly port: number
   readonly windows: readonly AppWindow[]
-  /** Settles when the page has begun to load. */
+  /** The window is in its place; its page may still be loading. */
   openWindow(options?: WindowOptions): Promise<AppWindow>
   displays(): Promise<Display[]>
 
@@ -122,18 +122,7 @@ export interface Runtime {
   quit(): Promise<void>
 }
 
-/**
- * The functions of this folder, by file:
- * - runtime.ts         startRuntime(options: RuntimeOptions): Promise<Runtime>
- *                      The browser is up and displays() answers; the first openWindow() shows its window.
- * - dialogs.ts         pickFiles({ title, folder?, types? }): Promise<string[]>       [] when cancelled
- *                      saveAs({ title?, suggestedPath, types? }): Promise<string | null>
- *                      showError(title, text): Promise<void>
- * - openOutside.ts     openExternal(url): void       http(s) only; revealInFolder(path): void
- * - singleInstance.ts  becomeOnlyInstance(dataFolder, onSecondLaunch: ({ argv, cwd }) => void)
- *                      : Promise<{ release(): void } | null>      null: another instance runs and was told
- * - offscreen.ts       startOffscreen({ profile, port }): Promise<Offscreen>  pages for photographing animations
- */
+/** One line of the list of types in a file dialog. */
 export interface FileType {
   label: string
   /** Without dots; empty means every file. */

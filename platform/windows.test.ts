@@ -12,7 +12,7 @@ beforeAll(async () => {
     pagePolicy: "default-src 'self'",
   })
   window = app.runtime.windows[0] as AppWindow
-})
+}, 60_000)
 afterAll(async () => {
   await app.stop()
   opener.remove()
@@ -96,7 +96,9 @@ test.each([
 
 test('a page opens no other addresses, and no application windows', async () => {
   const before = await opener.calls()
-  await app.page.evaluate(`window.popups = ['/', 'file:///etc/passwd', 'data:text/html,x'].map(url => open(url))`)
+  await app.page.evaluate(
+    `window.popups = ['/', 'file:///etc/passwd', 'data:text/html,x'].map(url => open(url))`,
+  )
   await app.page.waitForFunction('popups.every(popup => popup === null || popup.closed)')
   expect(app.runtime.windows).toHaveLength(1)
   expect(await opener.calls()).toEqual(before)

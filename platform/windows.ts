@@ -119,9 +119,7 @@ export class Windows {
 
   private readonly listener = {
     message: (window: PageWindow, text: string) => this.events.emit('message', window, text),
-    closeRequested: (window: PageWindow) => {
-      if (!this.events.emit('closeRequested', window)) void window.close()
-    },
+    closeRequested: (window: PageWindow) => this.events.emit('closeRequested', window),
   }
 
   /** Keeps a page where it is and notes what it opens. Lets it run: call it last on a paused page. */

@@ -14,13 +14,14 @@ const ownKeys = [grantsKey, pickedFoldersKey, boundsKey]
 
 export function appAnswers(
   settings: Settings,
+  apiBase: string,
   version: string,
   store: KeyValueStore,
   windows: Pick<EditorWindows, 'pushToOthers'>,
   runtime: Pick<Runtime, 'displays'>,
 ): Answers<AppCalls> {
   return {
-    'tovu:api-base': () => settings.apiBase,
+    'tovu:api-base': () => apiBase,
     'tovu:app-info': () => ({
       version,
       platform: process.platform,

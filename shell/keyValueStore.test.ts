@@ -2,7 +2,6 @@ import { readdir, readFile, stat, symlink, rm, writeFile } from 'node:fs/promise
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { KeyValueStore } from './keyValueStore'
-import { seedStore } from './storeSeed'
 import { storeIn, temporaryFolder } from './testing/temporary'
 
 const read = async (path: string) => JSON.parse(await readFile(path, 'utf8')) as unknown
@@ -62,16 +61,3 @@ test.runIf(process.platform === 'linux')(
     expect(await read(join(folder, 'store.json'))).toEqual({ a: '2' })
   },
 )
-
-test('first values serve once, and never replace a session', async () => {
-  const folder = await temporaryFolder()
-  const seed = join(folder, 'seed.json')
-  const store = await storeIn(folder)
-  for (const session of ['first', 'second']) {
-    await writeFile(seed, JSON.stringify({ 'tovu-mallo-session': session }))
-    await seedStore(store, seed)
-    await expect(stat(seed)).rejects.toThrow('ENOENT')
-  }
-  await seedStore(store, seed)
-  expect(store.get('tovu-mallo-session')).toBe('first')
-})

@@ -43,7 +43,6 @@ test('a copy whose meta a crash left behind still becomes a revision of its own'
   const meta = join(folder, 'project-vault/f1/meta.json')
   await vault.write({ key: 'f1', json: 'one', projectName: '' })
   const metaOfOne = await readFile(meta)
-  await new Promise(done => setTimeout(done, 5))
   await vault.write({ key: 'f1', json: 'second', projectName: '' })
   await writeFile(meta, metaOfOne)
   await vault.write({ key: 'f1', json: 'third', projectName: '' })

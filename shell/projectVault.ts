@@ -150,11 +150,11 @@ async function keepAsRevision(folder: string, current: string) {
   if (!file) return
   const revisions = join(folder, 'revisions')
   const kept = new Set(await namesOfRevisions(revisions))
+  const changedAtMs = Math.round(file.mtimeMs)
+  let savedAtMs = (await readMeta(folder))?.savedAtMs || changedAtMs
   // A crash may have left the meta of an older copy, whose time that copy's revision already has.
-  const savedAtMs = (await readMeta(folder))?.savedAtMs
-  const name = savedAtMs && !kept.has(`${savedAtMs}.json`) ? savedAtMs : Math.round(file.mtimeMs)
-  const revision = join(revisions, `${name}.json`)
-  await rm(revision, { force: true })
+  while (kept.has(`${savedAtMs}.json`)) savedAtMs = Math.max(savedAtMs + 1, changedAtMs)
+  const revision = join(revisions, `${savedAtMs}.json`)
   await link(current, revision).catch(() => copyFile(current, revision))
 }
 

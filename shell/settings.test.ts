@@ -31,7 +31,7 @@ test('the first file found fills in what is not set, and only our own names', as
 
 test.each([
   [{ TOVU_API_BASE: 'https://x.test/api/v1//' }, 'https://x.test/api/v1'],
-  [{ TOVU_API_BASE: '' }, 'http://localhost:3333/api/v1'],
+  [{ TOVU_API_BASE: '' }, null],
 ])('%j gives the API address %s', async (env, apiBase) => {
   expect(readSettings(await temporaryFolder(), env).apiBase).toBe(apiBase)
 })

@@ -14,12 +14,10 @@ export interface Settings {
   browserFlags: string[]
   /** `TOVU_PICK_FILES`: these paths answer the "Add media" dialog. */
   pickFiles: string[]
-  /** `TOVU_API_BASE`: the cloud API, without a trailing slash. */
-  apiBase: string
+  /** `TOVU_API_BASE`: the cloud API, without a trailing slash; null to run the cloud of this machine. */
+  apiBase: string | null
   /** `TOVU_FFMPEG`: the FFmpeg to run. */
   ffmpeg: string | null
-  /** `TOVU_STORE_SEED`: a file of first values for the store, read once and removed. */
-  storeSeed: string | null
   /** The `.env` file that was read. */
   envFile: string | null
 }
@@ -41,9 +39,8 @@ export function readSettings(appDir: string, env: NodeJS.ProcessEnv = process.en
     debugPort: env.TOVU_DEBUG_PORT === '1',
     browserFlags: list(env.TOVU_BROWSER_FLAGS, ' '),
     pickFiles: list(env.TOVU_PICK_FILES, delimiter),
-    apiBase: (env.TOVU_API_BASE || 'http://localhost:3333/api/v1').replace(/\/+$/, ''),
+    apiBase: env.TOVU_API_BASE?.replace(/\/+$/, '') || null,
     ffmpeg: env.TOVU_FFMPEG || null,
-    storeSeed: env.TOVU_STORE_SEED || null,
     envFile,
   }
 }

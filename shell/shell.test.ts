@@ -40,6 +40,7 @@ beforeAll(async () => {
   await writeFile(join(folder, 'second.tmvx'), 'two')
 
   const settings = readSettings(folder, {
+    TOVU_API_BASE: 'http://localhost:9/api/v1',
     TOVU_DATA_DIR: join(folder, 'data'),
     TOVU_HEADLESS: '1',
     TOVU_DEBUG_PORT: '1',

@@ -16,6 +16,7 @@ import { EditorWindows } from './editorWindows'
 import { fileAnswers } from './fileCalls'
 import { ImagePreviews } from './imagePreviews'
 import { KeyValueStore } from './keyValueStore'
+import { startLocalCloud } from './localCloud'
 import { LocalMedia } from './localMedia'
 import { localMediaAnswers, servedMedia } from './mediaCalls'
 import { MediaStash, stashAnswers } from './mediaStash'
@@ -24,7 +25,6 @@ import { ProjectVault, vaultAnswers } from './projectVault'
 import { unavailable } from './rooms'
 import { askWhereToSave } from './saveDialog'
 import type { Settings } from './settings'
-import { seedStore } from './storeSeed'
 import { Updates } from './updates'
 
 export interface Shell {
@@ -41,7 +41,10 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
   const { version } = JSON.parse(readFileSync(join(appDir, 'package.json'), 'utf8')) as { version: string }
   const store = await KeyValueStore.open(join(dataDir, 'tovu-mallo-store.json'))
-  if (settings.storeSeed) await seedStore(store, settings.storeSeed)
+  const cloud =
+    settings.apiBase === null ? await startLocalCloud(join(appDir, 'dist/node/cloud.js'), dataDir) : null
+  if (cloud?.firstSession && !store.get('tovu-mallo-session'))
+    store.set('tovu-mallo-session', cloud.firstSession)
 
   const media = new LocalMedia(dataDir, store)
   const previews = new ImagePreviews(dataDir, () => settings.ffmpeg ?? findOnPath(['ffmpeg']))
@@ -66,7 +69,7 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
   })
 
   const answers: Answers<ShellCalls> = {
-    ...appAnswers(settings, version, store, windows, runtime),
+    ...appAnswers(settings, settings.apiBase ?? cloud?.apiBase ?? '', version, store, windows, runtime),
     ...windows.answers,
     ...opens.answers,
     ...links.answers,
@@ -97,6 +100,7 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
       await vault.settled()
       if (reason !== 'died') await vault.clearMarkers()
       await store.flush()
+      await cloud?.stop()
       done(reason !== 'died')
     })
   })

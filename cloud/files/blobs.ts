@@ -4,6 +4,9 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 
+/** Arriving pieces are small; gathering some of them saves many writes. */
+const bufferBytes = 1024 ** 2
+
 /**
  * The bytes of files, one plain file each, never changed once they are in place: new bytes get a new name.
  * What is still arriving lies apart and is dropped at the next start, except uploads that can be resumed.
@@ -25,7 +28,9 @@ export class Blobs {
   }
 
   async receive(source: Readable): Promise<string> {
-    return this.putInPlace(path => pipeline(source, createWriteStream(path, { flush: true, mode: 0o600 })))
+    return this.putInPlace(path =>
+      pipeline(source, createWriteStream(path, { flush: true, mode: 0o600, highWaterMark: bufferBytes })),
+    )
   }
 
   async write(content: string): Promise<string> {
@@ -46,7 +51,10 @@ export class Blobs {
 
   /** Writes a part straight to its place in the whole file, so that nothing has to be joined later. */
   async receivePart(upload: string, offset: number, source: Readable): Promise<void> {
-    await pipeline(source, createWriteStream(this.uploadPath(upload), { flags: 'r+', start: offset }))
+    await pipeline(
+      source,
+      createWriteStream(this.uploadPath(upload), { flags: 'r+', start: offset, highWaterMark: bufferBytes }),
+    )
   }
 
   async finishUpload(upload: string): Promise<string> {

@@ -1,3 +1,6 @@
+import { readdirSync } from 'node:fs'
+import { request } from 'node:http'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testCloud } from '../testing/testCloud'
 import { rangeOf } from './send'
@@ -27,6 +30,27 @@ test('files go into folders by id or path, and are listed by folder or all toget
     note: 'good take',
     folderId: folders[0].id,
   })
+})
+
+test('names in any script survive, and an upload that breaks off leaves nothing', async () => {
+  const cloud = await testCloud()
+  const { org, send, upload, accessToken } = await cloud.person('ann')
+  expect((await upload('Übung 日本.mp4', 'x')).displayName).toBe('Übung 日本.mp4')
+  const broken = request(`${cloud.baseUrl}/organizations/${org}/files`, {
+    method: 'POST',
+    headers: {
+      authorization: `Bearer ${accessToken}`,
+      'content-type': 'multipart/form-data; boundary=cut',
+      'content-length': 1000,
+    },
+  })
+  const arriving = join(cloud.folder, 'files/arriving')
+  broken.on('error', () => undefined)
+  broken.write('--cut\r\nContent-Disposition: form-data; name="file"; filename="a.txt"\r\n\r\nhalf of it')
+  await expect.poll(() => readdirSync(arriving)).toHaveLength(1)
+  broken.destroy()
+  await expect.poll(() => readdirSync(arriving)).toHaveLength(0)
+  expect((await send('GET', '~/files')).body.files).toHaveLength(1)
 })
 
 test('folders keep names that tell them apart and can’t be moved into themselves', async () => {

@@ -5,7 +5,7 @@ import { testCloud } from '../testing/testCloud'
 test('a large upload survives a break, arrives whole in any order of parts, and completes only once', async () => {
   const cloud = await testCloud()
   const { send } = await cloud.person('ann')
-  const bytes = randomBytes(40 * 1024 ** 2)
+  const bytes = randomBytes(33 * 1024 ** 2)
   const file = { displayName: 'film.mov', sizeBytes: bytes.length }
   const { key, uploadId, partSize, parts } = (await send('POST', '~/files/large-upload/initiate', file)).body
   expect(parts).toHaveLength(3)

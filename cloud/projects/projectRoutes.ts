@@ -9,7 +9,7 @@ import { anyRecord, type App, fields, flag, listOf, oneOf, text, wholeNumber } f
 import { mediaRefs, mediaRefsOf, readDocument } from './document'
 import { checkWriter, claimLease, heartbeatMs, holderOf, releaseLease, renewLease } from './leases'
 import { openProject, openUploaded } from './open'
-import { createProject, projectOf, saveProject } from './records'
+import { type Content, createProject, projectOf, saveProject } from './records'
 
 const id = text({ min: 1, max: 100 })
 const params = fields({ project: id })
@@ -17,9 +17,24 @@ const projectName = text({ max: 255 })
 const visibility = oneOf('public', 'org_only', 'private')
 const clientId = text({ min: 1, max: 200 })
 const content = { projectName, composition: anyRecord }
+const optionalContent = { mediaRefs, exportSettings: anyRecord }
 const largestProject = 64 * 1024 ** 2
 
 const unnamed = 'Untitled video'
+
+interface SentContent {
+  projectName: string
+  composition: Content['composition']
+  mediaRefs?: Content['mediaRefs'] | null
+  exportSettings?: Content['exportSettings'] | null
+}
+
+const contentOf = (body: SentContent): Content => ({
+  projectName: body.projectName.trim() || unnamed,
+  composition: body.composition,
+  mediaRefs: body.mediaRefs ?? [],
+  exportSettings: body.exportSettings ?? {},
+})
 
 /** Video projects: below `/organizations/{org}/video-editor`. */
 export function projectRoutes(app: App, cloud: Cloud): void {
@@ -41,8 +56,7 @@ export function projectRoutes(app: App, cloud: Cloud): void {
           scopeType: id,
           scopeId: id,
           visibility,
-          mediaRefs,
-          exportSettings: anyRecord,
+          ...optionalContent,
           adoptFileIds: listOf(id),
         }),
       },
@@ -53,12 +67,7 @@ export function projectRoutes(app: App, cloud: Cloud): void {
         workspaceId,
         visibility: body.visibility ?? 'org_only',
         place: { folderId, scope: scopeType, scopeId },
-        content: {
-          projectName: body.projectName.trim() || unnamed,
-          composition: body.composition,
-          mediaRefs: body.mediaRefs ?? [],
-          exportSettings: body.exportSettings ?? {},
-        },
+        content: contentOf(body),
         adopt: body.adoptFileIds ?? [],
       })
       return { data: { fileId, contentHash } }
@@ -71,10 +80,7 @@ export function projectRoutes(app: App, cloud: Cloud): void {
       bodyLimit: largestProject,
       schema: {
         params,
-        body: fields(
-          { ...content, clientId },
-          { baseHash: text(), visibility, mediaRefs, exportSettings: anyRecord },
-        ),
+        body: fields({ ...content, clientId }, { baseHash: text(), visibility, ...optionalContent }),
       },
     },
     async request => {
@@ -85,12 +91,7 @@ export function projectRoutes(app: App, cloud: Cloud): void {
         clientId: body.clientId,
         baseHash: body.baseHash ?? null,
         visibility: body.visibility ?? null,
-        content: {
-          projectName: body.projectName.trim() || unnamed,
-          composition: body.composition,
-          mediaRefs: body.mediaRefs ?? [],
-          exportSettings: body.exportSettings ?? {},
-        },
+        content: contentOf(body),
       })
       const { contentHash, savedAt: updatedAt } = saved
       cloud.channels.publish(channelOf(file), {

@@ -435,6 +435,7 @@ export function createCompositionStore(): CompositionStore {
       return captionState.value
     },
     setProjectSize(width, height) {
+      if (!(Number.isFinite(width) && Number.isFinite(height))) return
       history.record()
       Object.assign(composition, { width, height })
     },

@@ -1,4 +1,4 @@
-import { computed, nextTick, onMounted, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, onMounted, onScopeDispose, ref, watch, type ShallowRef } from 'vue'
 import { ownerWindowOf } from '../model/ownerWindow'
 import type { PlaybackClock } from '../model/playbackClock'
 import type { CompositionStore } from '../model/store'
@@ -24,10 +24,19 @@ const ASSUMED_HEIGHT = 600
  */
 const OVERSCAN = 480
 
+export interface TimelineElements {
+  /** Scrolls both ways. */
+  scroller: Readonly<ShallowRef<HTMLElement | null>>
+  /** As wide as the lanes and as high as all rows. */
+  surface: Readonly<ShallowRef<HTMLElement | null>>
+}
+
 /** Zoom and scrolling of one timeline, and what of it is in view. */
-export function useTimelineView(comp: CompositionStore, playback: PlaybackClock) {
-  const scroller = shallowRef<HTMLElement | null>(null)
-  const surface = shallowRef<HTMLElement | null>(null)
+export function useTimelineView(
+  comp: CompositionStore,
+  playback: PlaybackClock,
+  { scroller, surface }: TimelineElements,
+) {
   const pxPerSec = ref(DEFAULT_ZOOM)
   const viewportWidth = ref(ASSUMED_WIDTH)
   const viewportHeight = ref(ASSUMED_HEIGHT)

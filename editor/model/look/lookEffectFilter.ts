@@ -115,7 +115,9 @@ const builders: Record<string, (chain: Chain, amount: number, effect: LookEffect
 
   grain(chain, amount) {
     const noise = chain.add('feTurbulence', { type: 'fractalNoise', baseFrequency: '0.9', numOctaves: '2' })
-    const grey = [0.33, 0.33, 0.33, 0, num(0.5 - 0.28 * amount, 3)]
+    // The noise lies about its middle, and a grain of 0.5 must leave the picture as it is.
+    const weight = num(0.187 * amount, 3)
+    const grey = [weight, weight, weight, 0, num(0.5 - 0.28 * amount, 3)]
     return chain.blend(chain.current, chain.matrix(noise, [grey, grey, grey, [0, 0, 0, 0, 1]]), 'overlay')
   },
 

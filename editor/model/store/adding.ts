@@ -4,7 +4,7 @@ import { textPreset } from '../text/textPresets'
 import type { EditorClip, EditorTrack, MediaItem, SourceType } from '../types'
 import { DEFAULT_STILL_MS } from '../limits'
 import { copyOf } from './copies'
-import { canAddLayer, insertLayer, repairOverlaps } from './layers'
+import { canAddLayer, insertLayer, isLinkedElsewhere, repairOverlaps } from './layers'
 import {
   AI_VIDEO_MS,
   animateLength,
@@ -15,7 +15,7 @@ import {
   TITLE_MS,
   VOICE_BLOCK_MS,
 } from './newClips'
-import { endOfLast, firstFreeStart, isFree, shiftClip } from './placing'
+import { askedTime, endOfLast, firstFreeStart, isFree, shiftClip } from './placing'
 import type { StoreState } from './state'
 
 const CENTRED = { xPct: 50, yPct: 50, scale: 1 }
@@ -30,10 +30,6 @@ export function addEdits(state: StoreState) {
     const added = state.insert(clip)
     selection.primaryId.value = added.id
     return added
-  }
-
-  function isLinkedElsewhere(clip: EditorClip): boolean {
-    return state.linkedWith(clip).some(({ trackId }) => trackId !== clip.trackId)
   }
 
   /**
@@ -59,7 +55,7 @@ export function addEdits(state: StoreState) {
       for (const clip of later) {
         if (clip.startMs >= cursorMs) break
         // Moving it would take its picture along.
-        if (isLinkedElsewhere(clip)) return firstFreeStart(clips, atMs, durationMs)
+        if (isLinkedElsewhere(state, clip)) return firstFreeStart(clips, atMs, durationMs)
         cursorMs += clip.durationMs
       }
     }
@@ -87,7 +83,11 @@ export function addEdits(state: StoreState) {
     fields: Partial<EditorClip> & Pick<EditorClip, 'label' | 'durationMs'>,
   ): EditorClip {
     const clips = state.clipsOf(trackId)
-    const startMs = firstFreeStart(clips, atMs ?? endOfLast(clips), fields.durationMs)
+    const startMs = firstFreeStart(
+      clips,
+      atMs === undefined ? endOfLast(clips) : askedTime(atMs),
+      fields.durationMs,
+    )
     return addAndSelect(newClip(trackId, sourceType, { startMs, ...fields }))
   }
 
@@ -106,7 +106,7 @@ export function addEdits(state: StoreState) {
       history.record()
       const clip = fileClip(trackId, media, 0)
       if (media.hasAudio === false) clip.hasAudio = false
-      const askedMs = atMs === undefined ? endOfLast(state.clipsOf(trackId)) : Math.max(0, Math.round(atMs))
+      const askedMs = atMs === undefined ? endOfLast(state.clipsOf(trackId)) : askedTime(atMs)
       clip.startMs = insertPosition(trackId, askedMs, clip.durationMs)
       const added = addAndSelect(clip)
       repairOverlaps(state)
@@ -168,7 +168,7 @@ export function addEdits(state: StoreState) {
     },
 
     addShapeClip(presetKey: string, atMs: number, trackId?: string): EditorClip | null {
-      const startMs = Math.max(0, atMs)
+      const startMs = askedTime(atMs)
       const isOpen = ({ id }: EditorTrack) =>
         state.clipsOf(id).every(clip => clip.startMs >= startMs + TITLE_MS || clipEndMs(clip) <= startMs)
       const asked = state.track(trackId)

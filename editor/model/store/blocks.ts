@@ -12,7 +12,7 @@ import type {
 import { assignFields } from './copies'
 import { repairOverlaps } from './layers'
 import { changeEverywhere } from './mediaFacts'
-import { animateLength } from './newClips'
+import { animateLength, knownLength } from './newClips'
 import { neighborLimits } from './placing'
 import type { StoreState } from './state'
 
@@ -75,7 +75,7 @@ export function blockEdits(state: StoreState) {
           const wasBlock = clip.sourceType === 'ai-video' || isImage
           assignFields(clip, {
             ...{ sourceType: 'file', orgFileId, srcUrl, mimeType, ai: undefined },
-            srcDurationMs: isImage ? NO_LENGTH_LIMIT : (durationMs ?? clip.durationMs),
+            srcDurationMs: isImage ? NO_LENGTH_LIMIT : (knownLength(durationMs) ?? clip.durationMs),
             ...(wasBlock && { label: isImage ? 'AI image' : 'AI video' }),
           })
         },
@@ -146,7 +146,8 @@ export function blockEdits(state: StoreState) {
       carryStatus(clipId, 'animate', done)
       Object.assign(animate, done)
       history.record()
-      const { orgFileId, srcUrl, mimeType = 'video/webm', durationMs, alpha } = file
+      const { orgFileId, srcUrl, mimeType = 'video/webm', alpha } = file
+      const durationMs = knownLength(file.durationMs)
       assignFields(clip, {
         ...{ sourceType: 'file', orgFileId, srcUrl, mimeType, inMs: 0, muted: true },
         srcDurationMs: durationMs,
@@ -176,7 +177,8 @@ export function blockEdits(state: StoreState) {
         clip.voice.status = 'done'
       }
       history.record()
-      const { orgFileId, srcUrl, mimeType = 'audio/mpeg', durationMs } = file
+      const { orgFileId, srcUrl, mimeType = 'audio/mpeg' } = file
+      const durationMs = knownLength(file.durationMs)
       assignFields(clip, {
         ...{ sourceType: 'file', orgFileId, srcUrl, mimeType, voice: undefined, label: 'Voiceover' },
         srcDurationMs: durationMs ?? clip.durationMs,

@@ -1,14 +1,15 @@
-import { computed, shallowRef } from 'vue'
+import { computed } from 'vue'
 import { MIN_CLIP_MS } from '../limits'
 import { clipEndMs } from '../media'
 import { pickCaptionEmoji } from '../text/captionEmoji'
 import { layoutCaptionWords } from '../text/captionLayout'
-import { CAPTION_LOOKS, type CaptionLook } from '../text/captionLooks'
+import type { CaptionLook } from '../text/captionLooks'
 import type { CaptionAnim, ClipText, EditorClip, EditorTrack } from '../types'
 import type { CaptionsByLanguage, CaptionSegment } from './captionSegments'
 import { copyOf } from './copies'
-import { insertLayer } from './layers'
+import { insertLayer, moveAside } from './layers'
 import { newClip } from './newClips'
+import { isFree } from './placing'
 import { inStartOrder, type StoreState } from './state'
 
 const LAYER_LABEL = 'Captions'
@@ -55,11 +56,9 @@ function cased(text: string, look: CaptionLook): string {
   return look.uppercase ? text.toUpperCase() : text
 }
 
-function captionClip(trackId: string, segment: CaptionSegment, look: CaptionLook): EditorClip | null {
-  const content = cased(segment.text.trim(), look)
-  if (!content) return null
-  const startMs = Math.max(0, Math.round(segment.startMs))
-  const durationMs = Math.max(MIN_CLIP_MS, Math.round(segment.endMs - segment.startMs))
+function captionClip(trackId: string, timed: TimedLine, look: CaptionLook): EditorClip {
+  const { line, startMs, durationMs } = timed
+  const content = cased(line.text.trim(), look)
   const bold = look.bold === true && !look.fontKey
   const box = look.background === undefined ? 'rgba(0,0,0,0.6)' : look.background
   const text: ClipText = {
@@ -74,7 +73,7 @@ function captionClip(trackId: string, segment: CaptionSegment, look: CaptionLook
     background: look.style === 'classic' ? box : null,
     ...(look.fontKey && { fontFamily: look.fontKey }),
   }
-  const captionAnim = animationOf(look, segment, { startMs, durationMs }, bold)
+  const captionAnim = animationOf(look, line, { startMs, durationMs }, bold)
   if (captionAnim) text.captionAnim = captionAnim
   const fields = {
     label: 'Caption',
@@ -88,9 +87,34 @@ function captionClip(trackId: string, segment: CaptionSegment, look: CaptionLook
   return newClip(trackId, 'text', fields)
 }
 
+interface TimedLine {
+  line: CaptionSegment
+  startMs: number
+  durationMs: number
+}
+
+/**
+ * When each line is shown. Recognised speech overlaps and very short lines are lengthened, but only one line
+ * can be read at a time: each gives way to the next, which starts late rather than moving all that follow.
+ */
+function timedLines(segments: readonly CaptionSegment[]): TimedLine[] {
+  const lines = segments
+    .filter(({ text, startMs, endMs }) => text.trim() && Number.isFinite(endMs - startMs))
+    .sort((a, b) => a.startMs - b.startMs)
+  let freeMs = 0
+  return lines.map((line, i) => {
+    const spokenMs = Math.max(0, Math.round(line.startMs))
+    const startMs = Math.max(spokenMs, freeMs)
+    const lengthMs = Math.round(line.endMs - line.startMs) - (startMs - spokenMs)
+    const roomMs = Math.round(lines[i + 1]?.startMs ?? Infinity) - startMs
+    const durationMs = Math.max(MIN_CLIP_MS, Math.min(lengthMs, roomMs))
+    freeMs = startMs + durationMs
+    return { line, startMs, durationMs }
+  })
+}
+
 export function captionEdits(state: StoreState) {
-  const { composition, captions, history } = state
-  const look = shallowRef<CaptionLook>(CAPTION_LOOKS[0])
+  const { composition, captions, captionLook: look, history } = state
   const captionClips = () => inStartOrder(composition.clips.filter(clip => clip.isCaption))
 
   const captionState = computed(() => ({
@@ -123,8 +147,12 @@ export function captionEdits(state: StoreState) {
     state.remove(clip => clip.isCaption === true)
     const layer = captionLayer()
     if (!layer) return 0
-    composition.clips.push(...lines.flatMap(line => captionClip(layer.id, line, look.value) ?? []))
-    return composition.clips.filter(clip => clip.isCaption).length
+    const clips = timedLines(lines).map(line => captionClip(layer.id, line, look.value))
+    for (const other of state.clipsOf(layer.id)) {
+      if (!isFree(clips, other.startMs, other.durationMs)) moveAside(state, other)
+    }
+    composition.clips.push(...clips)
+    return clips.length
   }
 
   function addCaptionClips(lines: CaptionSegment[]): number {

@@ -18,7 +18,7 @@ import type { StepOption } from './options'
 import type { StoreState } from './state'
 
 /** Numbers that are none would spread through everything that is computed from them. */
-function soundFields<T extends object>(patch: Partial<T>): Partial<T> {
+export function soundFields<T extends object>(patch: Partial<T>): Partial<T> {
   const sound = Object.entries(patch).filter(
     ([, value]) => typeof value !== 'number' || Number.isFinite(value),
   )

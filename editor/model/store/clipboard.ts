@@ -2,7 +2,8 @@ import { clipEndMs, makeId } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
 import { copyOf } from './copies'
 import { insertLayer, sweepAutoLayers } from './layers'
-import { firstFreeStart, isFree } from './placing'
+import { duplicateOf } from './newClips'
+import { askedTime, firstFreeStart, isFree } from './placing'
 import type { StoreState } from './state'
 
 /** Copied clips, as they were. One for the whole page, so that a copy pastes in any of its editors. */
@@ -63,7 +64,7 @@ export function clipboardEdits(state: StoreState) {
   function paste({ items }: EditorClipboard, atMs: number): string[] {
     if (items.length === 0) return []
     history.record()
-    const pasteMs = Math.max(0, Math.round(atMs))
+    const pasteMs = askedTime(atMs)
     const chosen = new Map<string, EditorTrack>()
     const newLink = renamer('lnk')
     const newCompound = renamer('cmp')
@@ -86,10 +87,12 @@ export function clipboardEdits(state: StoreState) {
       const track = layerFor(item, startMs, durationMs)
       if (!track) return []
       chosen.set(item.trackId, track)
-      const clip = copyOf(item.clip)
-      clip.id = makeId('clip')
+      const clip = duplicateOf(item.clip)
       clip.trackId = track.id
-      clip.startMs = firstFreeStart(state.clipsOf(track.id), startMs, durationMs)
+      const others = state.clipsOf(track.id)
+      // Overlaps too small to matter must not send a clip behind the next one, away from what it is linked to.
+      const fits = isFree(others, startMs, durationMs)
+      clip.startMs = fits ? startMs : firstFreeStart(others, startMs, durationMs)
       if (linkGroupId) clip.linkGroupId = newLink(linkGroupId)
       if (compoundId) clip.compoundId = newCompound(compoundId)
       return [state.insert(clip).id]

@@ -1,7 +1,7 @@
 import { clipEndMs, isImageMime, makeId } from '../media'
 import type { EditorClip, MediaItem } from '../types'
 import { assignFields } from './copies'
-import { sourceLengthOf } from './newClips'
+import { knownLength, sourceLengthOf } from './newClips'
 import { collides } from './placing'
 import { inStartOrder, type StoreState } from './state'
 
@@ -85,15 +85,16 @@ export function combineEdits(state: StoreState) {
       const clip = state.clip(clipId)
       const slot = clip?.slot
       if (!clip || !slot) return { ok: false, reason: 'That spot is already filled.' }
-      const { orgFileId, srcUrl, mimeType, durationMs = 0, label } = media
-      if (!isImageMime(mimeType) && durationMs > 0 && durationMs < clip.durationMs) {
+      const { orgFileId, srcUrl, mimeType, label } = media
+      const durationMs = knownLength(media.durationMs)
+      if (!isImageMime(mimeType) && durationMs && durationMs < clip.durationMs) {
         const seconds = (clip.durationMs / 1000).toFixed(1)
         return { ok: false, reason: `“${slot.label}” needs a clip at least ${seconds}s long.` }
       }
       history.record()
       assignFields(clip, {
         ...{ orgFileId, srcUrl, mimeType, inMs: 0, slot: undefined },
-        srcDurationMs: sourceLengthOf(media) || undefined,
+        srcDurationMs: sourceLengthOf(media),
         label: label || slot.label,
       })
       selection.primaryId.value = clip.id

@@ -1,10 +1,9 @@
 import { toRaw } from 'vue'
 import { fitFxSpan } from '../fx/span'
-import { makeId } from '../media'
 import { clamp, lerp, times } from '../numbers'
 import { normalizeSpeedCurve, sourceOffsetAt, speedAt } from '../timing/speed'
 import type { EditorClip, FxSpan, Keyframe, SpeedCurve } from '../types'
-import { copyOf } from './copies'
+import { duplicateOf } from './newClips'
 
 /** Points along a smooth ramp that make a piece of it straight enough not to tell. */
 const SMOOTH_STEPS = 24
@@ -105,13 +104,9 @@ export function cutInTwo(clip: EditorClip, offsetMs: number): EditorClip {
   const { keyframes = [], fx = [] } = clip
   // A timed effect goes, whole, to the part that holds its middle.
   const isLeft = (span: FxSpan) => span.startMs + span.durationMs / 2 < offsetMs
-  const right = copyOf(clip)
-  right.id = makeId('clip')
+  const right = duplicateOf(clip)
   right.startMs = clip.startMs + offsetMs
-  setFx(
-    right,
-    copyOf(fx.filter(span => !isLeft(span))).map(span => ({ ...span, id: makeId('fx') })),
-  )
+  setFx(right, right.fx?.filter(span => !isLeft(span)) ?? [])
   keepPart(right, offsetMs, clip.durationMs)
 
   setFx(clip, fx.filter(isLeft))

@@ -1,7 +1,7 @@
 import { MAX_LAYERS_PER_KIND } from '../limits'
 import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
-import { collides, firstFreeStart, isFree } from './placing'
+import { collides, firstFreeStart, isFree, middleOf } from './placing'
 
 /** Where every clip of a drag would land. Times are whole milliseconds on the timeline. */
 export interface DragPlan {
@@ -85,7 +85,6 @@ const TOUCH_MS = 1
 const MAX_PASSES = 4
 const PRIMARY_SPAWN = 'primary-new'
 
-const middleOf = (clip: EditorClip) => clip.startMs + clip.durationMs / 2
 const isNear = (oneMs: number, otherMs: number) => Math.abs(oneMs - otherMs) <= TOUCH_MS
 
 function emptyPlan(): DragPlan {
@@ -161,12 +160,14 @@ function planReorder(
     cursorMs += clip.durationMs
   }
   const startOf = (clip: EditorClip) => Math.round(starts.get(clip.id) ?? clip.startMs)
-  const shiftMs = (starts.get(anchor.id) ?? anchor.startMs) - anchor.startMs
+  const shiftOf = (clip: EditorClip) => (starts.get(clip.id) ?? clip.startMs) - clip.startMs
+  /** Each sound goes with its own picture, everything else with the held clip. */
+  const leaderOf = (clip: EditorClip) => scene.linkedWith(clip).find(({ id }) => starts.has(id)) ?? anchor
 
   const plan = emptyPlan()
   plan.moves = moving.map(clip => ({
     ...{ id: clip.id, trackId: clip.trackId, spawnKey: null },
-    ...(starts.has(clip.id) ? { startMs: startOf(clip) } : placed(clip, clip.startMs + shiftMs)),
+    ...(starts.has(clip.id) ? { startMs: startOf(clip) } : placed(clip, clip.startMs + shiftOf(leaderOf(clip)))),
   }))
   plan.pushed = others
     .filter(clip => startOf(clip) !== Math.round(clip.startMs))
@@ -294,7 +295,10 @@ function planPlacement(drag: Drag, rawDeltaMs: number): DragPlan {
   const held = plan.moves.find(({ id }) => id === anchor.id)
   if (held?.trackId) {
     const others = scene.clipsOf(held.trackId).filter(({ id }) => id !== anchor.id)
-    held.startMs = Math.ceil(firstFreeStart(others, held.startMs, anchor.durationMs))
+    const startMs = Math.ceil(firstFreeStart(others, held.startMs, anchor.durationMs))
+    const shiftMs = startMs - held.startMs
+    const partners = new Set(scene.linkedWith(anchor).map(({ id }) => id))
+    for (const move of plan.moves) if (partners.has(move.id)) move.startMs += shiftMs
   }
   return plan
 }

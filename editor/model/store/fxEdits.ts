@@ -5,7 +5,7 @@ import { clampFxParam, defaultFxEasing, fitFxSpan, fxDirection, makeFxSpan } fro
 import { MIN_FX_MS } from '../limits'
 import { clamp } from '../numbers'
 import type { EasingName, EditorClip, FxSpan, LegacyFx } from '../types'
-import { editKey } from './clipValues'
+import { editKey, soundFields } from './clipValues'
 import { assignFields } from './copies'
 import { setFx } from './cuts'
 import type { StepOption } from './options'
@@ -83,7 +83,7 @@ export function fxEdits(state: StoreState) {
       const { clip, span } = found
       if (options.snapshot !== false) history.recordCoalesced(editKey('fx', spanId, patch.params ?? patch))
 
-      const { params = {}, easing, curve, startMs, durationMs } = patch
+      const { params = {}, easing, curve, startMs, durationMs } = soundFields(patch)
       keepingStandardEasing(span, () => {
         for (const param of fxEntry(span.type)?.params ?? []) {
           if (Object.hasOwn(params, param.key))

@@ -4,6 +4,8 @@ import { copyOf } from './copies'
 import { sameState, type Snapshot } from './snapshots'
 
 export const MAX_UNDO_STEPS = 100
+/** More steps than this in one gesture mean that whoever read the depth has forgotten to fold them. */
+const MAX_HELD_STEPS = 5000
 const COALESCE_MS = 500
 
 interface HistorySubject {
@@ -37,6 +39,7 @@ export function createHistory(subject: HistorySubject) {
 
   function settled(): void {
     // While a depth is held, dropping old steps would shift the place to fold back to.
+    if (heldDepth !== null && undoSteps.length - heldDepth > MAX_HELD_STEPS) heldDepth = null
     if (heldDepth === null && undoSteps.length > MAX_UNDO_STEPS) undoSteps = undoSteps.slice(-MAX_UNDO_STEPS)
     counts.undo = undoSteps.length
     counts.redo = redoSteps.length
@@ -54,8 +57,9 @@ export function createHistory(subject: HistorySubject) {
   }
 
   function pushIfChanged(before: Snapshot): void {
+    if (sameState(before, subject.take())) return
     const last = undoSteps.at(-1)
-    if (sameState(before, subject.take()) || (last && sameState(last, before))) return
+    if (last && sameState(last, before)) undoSteps.pop() // the caller has recorded it already
     push(before)
   }
 
@@ -81,7 +85,9 @@ export function createHistory(subject: HistorySubject) {
   }
 
   function beforeLiveWrite(): void {
-    if (gestures.length === 0) beforeLiveEdit ??= subject.take()
+    if (gestures.length > 0 || beforeLiveEdit) return
+    forgetLastEdit()
+    beforeLiveEdit = subject.take()
   }
 
   function begin(): void {
@@ -93,7 +99,7 @@ export function createHistory(subject: HistorySubject) {
   function end(): void {
     const gesture = gestures.pop()
     forgetLastEdit()
-    if (gesture && gestures.length === 0 && !sameState(gesture.before, subject.take())) push(gesture.before)
+    if (gesture && gestures.length === 0) pushIfChanged(gesture.before)
   }
 
   function cancel(): void {

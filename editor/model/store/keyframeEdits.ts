@@ -19,7 +19,7 @@ import type {
   Keyframe,
 } from '../types'
 import type { AnimatedValues } from './animatedValues'
-import type { clipValueEdits } from './clipValues'
+import { soundFields, type clipValueEdits } from './clipValues'
 import { assignFields, copyOf } from './copies'
 import { setKeyframes } from './cuts'
 import type { StepOption } from './options'
@@ -196,7 +196,8 @@ export function keyframeEdits(state: StoreState, values: ReturnType<typeof clipV
       return keyframeNear(clip, clipMs) ?? null
     },
 
-    updateKeyframeAt(clipId: string, atMs: number, patch: AnimatedValues): boolean {
+    updateKeyframeAt(clipId: string, atMs: number, wanted: AnimatedValues): boolean {
+      const patch = soundFields(wanted)
       const clip = state.clip(clipId)
       const keyframe = clip && keyframeNear(clip, clipTime(clip, atMs))
       if (!clip || !keyframe) return false

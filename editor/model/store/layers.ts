@@ -48,10 +48,10 @@ export function sweepAutoLayers({ composition }: StoreState): void {
   if (kept.length < composition.tracks.length) composition.tracks = kept
 }
 
-/** Moves a clip that is linked to another layer out of the way without moving it in time. */
-function moveAside(state: StoreState, clip: EditorClip): boolean {
+/** Moves a clip to a layer where it is in nobody's way, at its own time. */
+export function moveAside(state: StoreState, clip: EditorClip): boolean {
   const from = state.track(clip.trackId)
-  if (!from || state.linkedWith(clip).every(({ trackId }) => trackId === clip.trackId)) return false
+  if (!from) return false
   const free = state.composition.tracks.find(
     ({ id, kind, isMain }) =>
       kind === from.kind && !isMain && isFree(state.clipsOf(id), clip.startMs, clip.durationMs),
@@ -62,6 +62,10 @@ function moveAside(state: StoreState, clip: EditorClip): boolean {
   return target !== null
 }
 
+export function isLinkedElsewhere(state: StoreState, clip: EditorClip): boolean {
+  return state.linkedWith(clip).some(({ trackId }) => trackId !== clip.trackId)
+}
+
 function repairLayer(state: StoreState, track: EditorTrack): boolean {
   let before: EditorClip | undefined
   let repaired = false
@@ -69,8 +73,9 @@ function repairLayer(state: StoreState, track: EditorTrack): boolean {
     const shiftMs = before ? clipEndMs(before) - clip.startMs : 0
     if (before && shiftMs > 1) {
       repaired = true
-      if (!track.isMain && moveAside(state, clip)) continue
-      console.warn('[editor] overlap repaired on', track.label, before.label, clip.label)
+      if (!track.isMain && isLinkedElsewhere(state, clip) && moveAside(state, clip)) continue
+      if (!state.isRehearsal)
+        console.warn('[editor] overlap repaired on', track.label, before.label, clip.label)
       for (const member of state.linkedWith(clip)) member.startMs += shiftMs
     }
     before = clip

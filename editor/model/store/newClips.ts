@@ -2,6 +2,7 @@ import { DEFAULT_ANIMATE_MS, DEFAULT_STILL_MS, MAX_ANIMATE_MS, MIN_ANIMATE_MS, M
 import { isImageMime, makeId, NO_LENGTH_LIMIT } from '../media'
 import { clamp } from '../numbers'
 import type { AnimateBlock, EditorClip, MediaItem, SourceType, VoiceBlock } from '../types'
+import { copyOf } from './copies'
 
 export const AI_VIDEO_MS = 5000
 export const TITLE_MS = 3000
@@ -23,14 +24,19 @@ export function newClip(trackId: string, sourceType: SourceType, fields: NewFiel
   }
 }
 
+/** A length that somebody measured. Players call the length of an unfinished recording infinite. */
+export function knownLength(durationMs: number | undefined): number | undefined {
+  return durationMs && durationMs > 0 && Number.isFinite(durationMs) ? durationMs : undefined
+}
+
 /** How long a file lies on the timeline when it is added. */
 export function lengthOf(media: Pick<MediaItem, 'mimeType' | 'durationMs'>): number {
-  if (isImageMime(media.mimeType) || !media.durationMs) return DEFAULT_STILL_MS
-  return Math.max(MIN_CLIP_MS, media.durationMs)
+  if (isImageMime(media.mimeType)) return DEFAULT_STILL_MS
+  return Math.max(MIN_CLIP_MS, knownLength(media.durationMs) ?? DEFAULT_STILL_MS)
 }
 
 export function sourceLengthOf(media: Pick<MediaItem, 'mimeType' | 'durationMs'>): number | undefined {
-  return isImageMime(media.mimeType) ? NO_LENGTH_LIMIT : media.durationMs
+  return isImageMime(media.mimeType) ? NO_LENGTH_LIMIT : knownLength(media.durationMs)
 }
 
 export function fileClip(trackId: string, media: MediaItem, startMs: number): EditorClip {
@@ -47,8 +53,26 @@ export function fileClip(trackId: string, media: MediaItem, startMs: number): Ed
   })
 }
 
+/** Takes back the mark of a generation or render that nobody is working on. */
+export function settleBlocks({ ai, voice, animate }: EditorClip): void {
+  if (ai?.status === 'generating') ai.status = 'empty'
+  if (voice?.status === 'generating') voice.status = 'empty'
+  if (animate?.status === 'thinking' || animate?.status === 'rendering') {
+    animate.status = animate.html ? 'ready' : 'empty'
+  }
+}
+
+/** A clip of its own that is like another one. */
+export function duplicateOf(clip: EditorClip): EditorClip {
+  const copy = copyOf(clip)
+  copy.id = makeId('clip')
+  for (const span of copy.fx ?? []) span.id = makeId('fx')
+  settleBlocks(copy)
+  return copy
+}
+
 export function animateLength(durationMs = DEFAULT_ANIMATE_MS): number {
-  return clamp(Math.round(durationMs), MIN_ANIMATE_MS, MAX_ANIMATE_MS)
+  return clamp(Math.round(knownLength(durationMs) ?? DEFAULT_ANIMATE_MS), MIN_ANIMATE_MS, MAX_ANIMATE_MS)
 }
 
 export function newAnimateBlock(

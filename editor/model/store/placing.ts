@@ -7,6 +7,15 @@ import { cutHead } from './cuts'
 /** Clips that only touch, or overlap by up to this much, are not in each other's way. */
 const TOLERANCE_MS = 1
 
+export function middleOf(clip: Pick<EditorClip, 'startMs' | 'durationMs'>): number {
+  return clip.startMs + clip.durationMs / 2
+}
+
+/** A time on the timeline that a caller asked for; 0 when it is none. */
+export function askedTime(atMs: number): number {
+  return Number.isFinite(atMs) ? Math.max(0, Math.round(atMs)) : 0
+}
+
 /** Whether a stretch of time collides with a clip. */
 export function collides(
   startMs: number,

@@ -14,7 +14,7 @@ import type {
 } from '../types'
 import { copyOf } from './copies'
 import { newLayer } from './layers'
-import { fileClip } from './newClips'
+import { fileClip, settleBlocks } from './newClips'
 import { above, anything, isRecord, listOf, only } from './readers'
 import { NO_CAPTIONS, type StoreState } from './state'
 import { readClip, readShelfItem, readTrack } from './storedRecords'
@@ -131,6 +131,7 @@ export function saveAndLoad(state: StoreState) {
         if (ids.has(clip.id)) clip.id = makeId('clip')
         ids.add(clip.id)
         migrateLegacyFx(clip)
+        settleBlocks(clip)
       }
 
       startAfresh()

@@ -26,7 +26,8 @@ export function createSelection({ clip, clips, combinedWith }: SelectionSubject)
   const selectedClip = computed(() => clip(primary.value) ?? null)
   const selectedFx = computed(() => {
     if (!fxId.value) return null
-    for (const owner of clips()) {
+    // Copies made by earlier versions share the ids of their effects, so the selected clip comes first.
+    for (const owner of selectedClip.value ? [selectedClip.value, ...clips()] : clips()) {
       const span = owner.fx?.find(({ id }) => id === fxId.value)
       if (span) return { clip: owner, span } satisfies { clip: EditorClip; span: FxSpan }
     }

@@ -52,8 +52,7 @@ export function speedAndFadeEdits(state: StoreState) {
       const members = state.linkedWith(clip)
       if (!curve) {
         for (const member of members) playAt(member, 1)
-        repairOverlaps(state)
-        return
+        return repairOverlaps(state)
       }
       const wanted = normalizeSpeedCurve(curve)
       const factor = speedThatFits(members, meanSpeed(wanted)) / meanSpeed(wanted)
@@ -64,6 +63,7 @@ export function speedAndFadeEdits(state: StoreState) {
         Object.assign(member, { speedCurve: copyOf(fitting), speed: 1 })
         member.durationMs = Math.max(MIN_CLIP_MS, lengthMs)
       }
+      repairOverlaps(state)
     },
 
     setClipReversed(clipId: string, reversed: boolean, options: StepOption = {}): void {

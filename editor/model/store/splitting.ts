@@ -2,6 +2,7 @@ import { MIN_CLIP_MS } from '../limits'
 import { clipEndMs, makeId } from '../media'
 import type { EditorClip } from '../types'
 import { cutHead, cutInTwo, cutTail } from './cuts'
+import { askedTime, middleOf } from './placing'
 import type { StoreState } from './state'
 
 /** Shorter ranges are not worth a cut. */
@@ -33,13 +34,16 @@ export function splitEdits(state: StoreState) {
   /** Splits a clip and what is linked to it. Answers the new right-hand parts, that of the clip itself first. */
   function split(clip: EditorClip, atMs: number): EditorClip[] {
     if (!canSplit(clip, atMs)) return []
-    const partners = state.linkedWith(clip).filter(member => member.id !== clip.id && canSplit(member, atMs))
-    const isLinked = state.linkedWith(clip).length > 1
-    const linkGroupId = makeId('lnk')
-    return [clip, ...partners].map(member => {
+    const members = state.linkedWith(clip)
+    const toSplit = [clip, ...members.filter(member => member !== clip && canSplit(member, atMs))]
+    // The parts left of the cut stay linked to each other, and so do those right of it.
+    const linkGroupId = clip.linkGroupId && makeId('lnk')
+    for (const member of members) {
+      if (!toSplit.includes(member) && middleOf(member) >= atMs) member.linkGroupId = linkGroupId
+    }
+    return toSplit.map(member => {
       const right = cutInTwo(member, atMs - member.startMs)
-      if (isLinked) right.linkGroupId = linkGroupId
-      return state.insert(right)
+      return state.insert(linkGroupId ? { ...right, linkGroupId } : right)
     })
   }
 
@@ -107,8 +111,10 @@ export function splitEdits(state: StoreState) {
     },
 
     removeRanges(ranges: TimeRange[]): { removedMs: number; cuts: number } | null {
-      const merged = mergeRanges(ranges.filter(({ startMs, endMs }) => endMs - startMs >= MIN_RANGE_MS)).map(
-        ({ startMs, endMs }) => ({ startMs: Math.round(startMs), endMs: Math.round(endMs) }),
+      const merged = mergeRanges(
+        ranges
+          .map(({ startMs, endMs }) => ({ startMs: askedTime(startMs), endMs: askedTime(endMs) }))
+          .filter(({ startMs, endMs }) => endMs - startMs >= MIN_RANGE_MS),
       )
       const disabled = new Set(composition.tracks.filter(track => track.disabled).map(({ id }) => id))
       if (merged.length === 0 || !composition.clips.some(clip => !disabled.has(clip.trackId))) return null

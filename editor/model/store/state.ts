@@ -1,6 +1,7 @@
 import { computed, reactive, shallowRef, toRaw } from 'vue'
 import { isCut } from '../clipTransitions'
 import { clipEndMs, isOpenSlot } from '../media'
+import { CAPTION_LOOKS, type CaptionLook } from '../text/captionLooks'
 import type { EditorClip, EditorComposition, EditorTrack } from '../types'
 import { copyOf } from './copies'
 import { createHistory, type History } from './history'
@@ -13,8 +14,11 @@ export const NO_CAPTIONS: CaptionSets = { active: '', byLang: {} }
 
 /** What every family of edits works on. */
 export interface StoreState {
+  /** Set on a scratch copy, on which a gesture tries what it will do. */
+  isRehearsal?: true
   composition: EditorComposition
   captions: { value: CaptionSets }
+  captionLook: { value: CaptionLook }
   selection: Selection
   history: History
   clip(id: string | null | undefined): EditorClip | undefined
@@ -43,6 +47,7 @@ export function createState() {
     cloudSync: false,
   })
   const captions = shallowRef(NO_CAPTIONS)
+  const captionLook = shallowRef<CaptionLook>(CAPTION_LOOKS[0])
 
   const clipsById = computed(() => new Map(composition.clips.map(clip => [toRaw(clip).id, clip])))
   const clipsByTrack = computed(() => groupBy(inStartOrder(composition.clips), clip => clip.trackId))
@@ -75,11 +80,13 @@ export function createState() {
     const { fps, cloudSync } = composition
     const extraAspects = copyOf(composition.extraAspects)
     const shelf = copyOf(composition.shelf)
+    const look = captionLook.value
     const putSelectionBack = selection.remember()
     return () => {
       Object.assign(composition, { fps, cloudSync, extraAspects })
       if (shelf) composition.shelf = shelf
       else delete composition.shelf
+      captionLook.value = look
       putSelectionBack()
     }
   }
@@ -96,6 +103,7 @@ export function createState() {
   const state: StoreState = {
     composition,
     captions,
+    captionLook,
     selection,
     history,
     clip,

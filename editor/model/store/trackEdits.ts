@@ -1,9 +1,10 @@
 import { toRaw } from 'vue'
 import { clamp } from '../numbers'
-import { clipEndMs, makeId } from '../media'
+import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
 import { copyOf } from './copies'
 import { canAddLayer, insertLayer, newLayer, repairOverlaps, sweepAutoLayers } from './layers'
+import { duplicateOf } from './newClips'
 import { endOfLast, firstFreeStart, neighborLimits, packMainTrack } from './placing'
 import type { StoreState } from './state'
 
@@ -74,9 +75,7 @@ export function trackEdits(state: StoreState) {
       const { height, disabled } = source
       const track = insertLayer(state, source.kind, { after: trackId }, copyOf({ height, disabled }))
       if (!track) return null
-      const copies = state
-        .clipsOf(trackId)
-        .map(clip => ({ ...copyOf(clip), id: makeId('clip'), trackId: track.id }))
+      const copies = state.clipsOf(trackId).map(clip => ({ ...duplicateOf(clip), trackId: track.id }))
       composition.clips.push(...copies)
       return track
     },

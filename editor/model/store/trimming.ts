@@ -4,6 +4,7 @@ import { clamp } from '../numbers'
 import { clipMeanSpeed, sourceSpanMs } from '../timing/speed'
 import type { EditorClip } from '../types'
 import { shiftKeyframes } from './cuts'
+import { repairOverlaps } from './layers'
 import { neighborLimits, packMainTrack } from './placing'
 import type { StoreState } from './state'
 
@@ -69,7 +70,8 @@ export function trimWithin(
   if (clip.sourceType === 'ai-video') trimAiVideo(clip, edge, deltaMs, limits)
   else if (edge === 'start') {
     // On the magnetic track the start may fall before 0 for a moment: packing then moves what is linked along.
-    trimStart(clip, deltaMs, isMagnetic ? Infinity : clip.startMs - limits.prevEndMs)
+    const magneticRoomMs = clip.sourceType === 'file' ? Infinity : clip.startMs
+    trimStart(clip, deltaMs, isMagnetic ? magneticRoomMs : clip.startMs - limits.prevEndMs)
   } else trimEnd(clip, deltaMs, isMagnetic ? Infinity : limits.nextStartMs - clipEndMs(clip))
 }
 
@@ -89,6 +91,8 @@ export function trimEdits(state: StoreState) {
       if (!clip || !Number.isFinite(deltaMs)) return
       history.record()
       trim(clip, edge, deltaMs)
+      // A linked partner is not trimmed yet: what looks like an overlap now is gone once the caller has done so.
+      if (state.linkedWith(clip).length === 1) repairOverlaps(state)
     },
 
     trimLinked(clipId: string, edge: Edge, deltaMs: number): void {
@@ -102,11 +106,13 @@ export function trimEdits(state: StoreState) {
         return grows ? mainFirst : -mainFirst
       })
       for (const member of members) trim(member, edge, deltaMs)
+      repairOverlaps(state)
     },
 
     setClipSource(clipId: string, patch: { inMs?: number; durationMs?: number }): void {
       const clip = state.clip(clipId)
-      if (!clip) return
+      const { inMs = 0, durationMs = 0 } = patch
+      if (!clip || !Number.isFinite(inMs + durationMs)) return
       history.record()
       for (const member of state.linkedWith(clip)) {
         const sourceMs = member.srcDurationMs ?? NO_LENGTH_LIMIT
@@ -118,6 +124,8 @@ export function trimEdits(state: StoreState) {
           member.durationMs = Math.max(MIN_CLIP_MS, Math.min(Math.round(patch.durationMs), longest))
         }
       }
+      if (state.composition.snapMode && state.isMainClip(clip)) packMainTrack(state)
+      repairOverlaps(state)
     },
   }
 }

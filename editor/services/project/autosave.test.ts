@@ -65,7 +65,9 @@ test('failed saves are retried after 5, 15, 45 and then 120 s, with the newest e
   const failedAtMs = Date.now()
   await vi.advanceTimersByTimeAsync(5000 + 15_000 + 45_000 + 120_000 + 120_000)
   const creates = requests.filter(request => request.method !== 'GET')
-  const tries = requests.filter(request => request.path.includes('/files?')).map(({ atMs }) => atMs - failedAtMs)
+  const tries = requests
+    .filter(request => request.path.includes('/files?'))
+    .map(({ atMs }) => atMs - failedAtMs)
   expect(creates).toHaveLength(1) // it may have landed: the later tries first ask for it
   expect(tries).toEqual([5000, 20_000, 65_000, 185_000, 305_000])
 })

@@ -64,7 +64,10 @@ export interface FirstSave {
   fallbackFolder(): Promise<string | null>
 }
 
-/** Creates the cloud project of a draft, once: a create that went unanswered is looked for first. */
+/**
+ * Creates the cloud project of a draft, once: an earlier create that the draft does not know of is looked for
+ * first. The caller ends this with `forgetFirstSave` when no draft is left that could be saved again.
+ */
 export async function createProject(
   orgId: string,
   document: SavedDocument,
@@ -76,9 +79,7 @@ export async function createProject(
     const { projectName, exportSettings, visibility } = body
     const baseHash = landed.contentHash ?? null
     const save = { projectName, exportSettings, visibility, clientId: getClientId(), baseHash }
-    const outcome = await overwriteProject(orgId, landed.fileId, document, save, new Set())
-    if ('saved' in outcome) forgetFirstSave(draftKey)
-    return outcome
+    return overwriteProject(orgId, landed.fileId, document, save, new Set())
   }
   noteFirstSave(orgId, draftKey, document.hash)
   const create = (place: object) =>
@@ -88,8 +89,8 @@ export async function createProject(
     const folderId = await fallbackFolder()
     answer = await create({ folderId, scopeType: undefined, scopeId: undefined })
   }
-  if (!isUnclear(answer)) forgetFirstSave(draftKey)
   if (answer.data?.fileId) return { saved: answer.data }
+  if (!isUnclear(answer)) forgetFirstSave(draftKey)
   return { error: scrubErrorMessage(answer.error) || couldNotCreate }
 }
 

@@ -1,27 +1,37 @@
 import type { EditorComposition } from '../../model/types'
-import { canonicalJson } from './canonicalJson'
+import { writeCanonicalJson } from './canonicalJson'
 
 /** A content checksum of 32 hexadecimal digits, the same on every device. It guards against nobody. */
 export function compositionHash(composition: EditorComposition | null | undefined): string {
-  return mixText(canonicalJson(composition ?? null))
+  const hash = new TextHash()
+  writeCanonicalJson(composition ?? null, piece => hash.add(piece))
+  return hash.digits()
 }
 
-/** Four 32-bit lanes over the text's UTF-16 units; the first alone is FNV-1a. */
-export function mixText(text: string): string {
-  let a = 2166136261
-  let b = 16777619
-  let c = 2654435769
-  let d = 2246822507
-  for (let i = 0; i < text.length; i++) {
-    const unit = text.charCodeAt(i)
-    a = Math.imul(a ^ unit, 16777619)
-    b = Math.imul(b ^ (unit + i), 2246822507)
-    c = Math.imul(c ^ (unit * 31), 3266489909)
-    d = Math.imul(d ^ (unit ^ (i << 3)), 668265263)
+/** Four 32-bit lanes over a text's UTF-16 units; the first alone is FNV-1a. */
+export class TextHash {
+  private readonly lanes = Int32Array.of(2166136261, 16777619, 2654435769, 2246822507)
+  private position = 0
+
+  add(text: string): this {
+    const { lanes, position } = this
+    let [a = 0, b = 0, c = 0, d = 0] = lanes
+    for (let i = 0; i < text.length; i++) {
+      const unit = text.charCodeAt(i)
+      a = Math.imul(a ^ unit, 16777619)
+      b = Math.imul(b ^ (unit + position + i), 2246822507)
+      c = Math.imul(c ^ (unit * 31), 3266489909)
+      d = Math.imul(d ^ (unit ^ ((position + i) << 3)), 668265263)
+    }
+    lanes[0] = a
+    lanes[1] = b
+    lanes[2] = c
+    lanes[3] = d
+    this.position += text.length
+    return this
   }
-  return [a, b, c, d].map(hexDigits).join('')
-}
 
-function hexDigits(lane: number): string {
-  return (lane >>> 0).toString(16).padStart(8, '0')
+  digits(): string {
+    return Array.from(this.lanes, lane => (lane >>> 0).toString(16).padStart(8, '0')).join('')
+  }
 }

@@ -52,7 +52,7 @@ export async function claimLease(
 ): Promise<LeaseClaim> {
   const claim = { clientId: getClientId(), deviceLabel: describeThisDevice(), takeover }
   let timer: ReturnType<typeof setTimeout> | undefined
-  const tooLate = new Promise<null>(resolve => (timer = setTimeout(resolve, claimLimitMs, null)))
+  const tooLate = new Promise<null>(resolve => (timer = setTimeout(() => resolve(null), claimLimitMs)))
   try {
     const answer = await Promise.race([VideoEditorApi.claimProjectLease(orgId, fileId, claim), tooLate])
     if (answer?.data?.grant) return { lease: new EditLease(orgId, fileId, answer.data.grant, onLost) }

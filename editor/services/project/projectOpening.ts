@@ -116,8 +116,10 @@ export class ProjectOpening {
    */
   async reloadWith(orgId: string, composition: EditorComposition): Promise<void> {
     const { state } = this
+    const { saver } = this.current
     const known = state.restoredMediaUrls.value
     const urls = { ...known, ...(await this.unlistedUrls(orgId, composition, known)) }
+    if (saver !== this.current.saver) return // another project was opened meanwhile
     state.reloading.value = true
     state.open.value = false
     await nextTick()

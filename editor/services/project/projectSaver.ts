@@ -2,6 +2,7 @@ import { getClientId } from '../clientId'
 import { backoffDelay } from './backoff'
 import { createProject, overwriteProject, type SaveOutcome, type UnansweredSaves } from './cloudSave'
 import { showConflict, type SaveConflict } from './conflicts'
+import { forgetFirstSave } from './firstSaves'
 import { fallbackFolder } from './folderFallback'
 import { forgetVaultCopy, writeVaultCopy } from './projectVault'
 import { documentOf, type PayloadGetter, type SavedDocument } from './savedDocument'
@@ -204,6 +205,8 @@ export class ProjectSaver {
       return overwriteProject(orgId, state.projectFileId.value, document, body, this.unanswered)
     }
     const source = state.fileTarget.value ? { orgFileId: state.fileTarget.value.orgFileId } : null
+    // Finished uploads of other projects are listed too, and must stay where they are.
+    const used = new Set(document.snapshot.mediaRefs.map(ref => ref.orgFileId))
     const body = {
       ...common,
       folderId: state.defaultFolderId.value,
@@ -211,7 +214,7 @@ export class ProjectSaver {
       scopeId: state.defaultScopeId.value ?? undefined,
       source,
       adoptFileIds: state.mediaTransfers.value.flatMap(({ status, orgFileId }) =>
-        status === 'done' && orgFileId ? [orgFileId] : [],
+        status === 'done' && orgFileId && used.has(orgFileId) ? [orgFileId] : [],
       ),
     }
     return createProject(orgId, document, {
@@ -253,6 +256,7 @@ export class ProjectSaver {
     await this.writeVault((this.pending && documentOf(this.pending)) ?? document)
     if (!draftKey) return
     await forgetVaultCopy(draftKey)
+    forgetFirstSave(draftKey)
     if (!this.retired) state.draftKey.value = null
   }
 

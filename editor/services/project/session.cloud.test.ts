@@ -1,5 +1,6 @@
 // @vitest-environment node
 import { expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import { compareSyncState } from './syncVerdict'
 import { newDevice, openPage, snapshot, titleOf, type Page } from './testing/device'
 import { startRealCloud, type RealCloud } from './testing/realCloud'
@@ -30,7 +31,10 @@ function cloudCopy(cloud: RealCloud, fileId: string | null) {
 }
 
 async function projectFiles(cloud: RealCloud) {
-  const { files } = await cloud.ask<{ files: { id: string; displayName: string }[] }>('GET', '/files?recursive=true')
+  const { files } = await cloud.ask<{ files: { id: string; displayName: string }[] }>(
+    'GET',
+    '/files?recursive=true',
+  )
   return files.filter(file => file.displayName.endsWith('.tmvx'))
 }
 
@@ -100,27 +104,30 @@ test('a save whose answer got lost is no conflict, also when edits followed', as
   expect(titleOf((await cloudCopy(cloud, page.session.projectFileId.value)).composition)).toBe('four')
 })
 
-test('a first save whose answer got lost makes one project, even if the page dies over it', async () => {
-  const { cloud, device, page } = await start()
-  newProject(page)
-  const draftKey = page.session.vaultKey()
-  cloud.network.losesAnswersTo = /^POST .*video-projects$/
-  await save(page, cloud.orgId, 'one')
-  expect(page.session.projectFileId.value).toBeNull()
-  page.kill()
-  cloud.network.losesAnswersTo = null
+test.each(['before', 'after'])(
+  'a page that dies just %s it hears of its first save leaves one project',
+  async when => {
+    const { cloud, device, page } = await start()
+    newProject(page)
+    const draftKey = page.session.vaultKey()
+    if (when === 'before') cloud.network.losesAnswersTo = /^POST .*video-projects$/
+    watch(page.session.projectFileId, page.kill, { flush: 'sync' })
+    await save(page, cloud.orgId, 'one')
+    page.kill()
+    cloud.network.losesAnswersTo = null
 
-  const next = await openPage(device, cloud.connection)
-  expect(await next.session.openDraft(cloud.orgId, draftKey)).toBeNull()
-  expect(titleOf(next.session.restoredComposition.value)).toBe('one')
-  expect(next.session.hasUnsyncedWork()).toBe(true)
-  await save(next, cloud.orgId, 'two')
-  const files = await projectFiles(cloud)
-  expect(files).toHaveLength(1)
-  expect(next.session.projectFileId.value).toBe(files[0]?.id)
-  expect(titleOf((await cloudCopy(cloud, next.session.projectFileId.value)).composition)).toBe('two')
-  expect([...device.vault.keys()]).toEqual([files[0]?.id])
-})
+    const next = await openPage(device, cloud.connection)
+    expect(await next.session.openDraft(cloud.orgId, draftKey)).toBeNull()
+    expect(titleOf(next.session.restoredComposition.value)).toBe('one')
+    expect(next.session.hasUnsyncedWork()).toBe(true)
+    await save(next, cloud.orgId, 'two')
+    const files = await projectFiles(cloud)
+    expect(files).toHaveLength(1)
+    expect(next.session.projectFileId.value).toBe(files[0]?.id)
+    expect(titleOf((await cloudCopy(cloud, next.session.projectFileId.value)).composition)).toBe('two')
+    expect([...device.vault.keys()]).toEqual([files[0]?.id])
+  },
+)
 
 test('a page killed during a save leaves its edits on the device, to be recovered', async () => {
   const { cloud, device, page } = await start()

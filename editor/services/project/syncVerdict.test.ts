@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { EditorComposition } from '../../model/types'
 import { canonicalJson } from './canonicalJson'
-import { compositionHash, mixText } from './compositionHash'
+import { compositionHash, TextHash } from './compositionHash'
 import { compositionStats, describeCompositionChange } from './compositionStats'
 import { compareSyncState, type SyncState } from './syncVerdict'
 
@@ -16,7 +16,7 @@ test('canonical text sorts keys by UTF-16 unit and is stable to the byte', () =>
 })
 
 test('the hash gives the values that stored copies hold', () => {
-  expect(mixText('abc')).toBe('1a47e90b5d4dbc66941893819274b959')
+  expect(new TextHash().add('a').add('bc').digits()).toBe('1a47e90b5d4dbc66941893819274b959')
   expect(compositionHash(null)).toBe('77074ba405da02a0bcd11dcc7bd3bc42')
   expect(compositionHash({} as EditorComposition)).toBe('5465b825b8287d025aca20bb5e74e76b')
   const one = { width: 1, height: 2 } as EditorComposition

@@ -38,19 +38,25 @@ const sendWith = (page: Page, orgId: string) => async (file: File) => {
 test.each([
   { size: 1000, lost: /^POST .*\/files$/ },
   { size: 13 * megabyte, lost: /^POST .*\/complete$/ },
-])('an upload of $size bytes whose answer got lost is not sent again, even by a new page', async ({ size, lost }) => {
-  const { cloud, device, page } = await start()
-  const file = fileOf(size)
-  cloud.network.losesAnswersTo = lost
-  expect(await page.uploadOrgFile(cloud.orgId, file, place)).toMatchObject({ success: false, retryable: true })
-  cloud.network.losesAnswersTo = null
-  page.kill()
-  const next = await openPage(device, cloud.connection)
-  const result = await next.uploadOrgFile(cloud.orgId, file, place)
-  const files = await filesIn(cloud)
-  expect(files).toMatchObject([{ displayName: 'clip.mp4', fileSize: size }])
-  expect(result).toEqual({ success: true, fileId: files[0]?.id })
-})
+])(
+  'an upload of $size bytes whose answer got lost is not sent again, even by a new page',
+  async ({ size, lost }) => {
+    const { cloud, device, page } = await start()
+    const file = fileOf(size)
+    cloud.network.losesAnswersTo = lost
+    expect(await page.uploadOrgFile(cloud.orgId, file, place)).toMatchObject({
+      success: false,
+      retryable: true,
+    })
+    cloud.network.losesAnswersTo = null
+    page.kill()
+    const next = await openPage(device, cloud.connection)
+    const result = await next.uploadOrgFile(cloud.orgId, file, place)
+    const files = await filesIn(cloud)
+    expect(files).toMatchObject([{ displayName: 'clip.mp4', fileSize: size }])
+    expect(result).toEqual({ success: true, fileId: files[0]?.id })
+  },
+)
 
 test('a large upload broken off goes on with the parts that are missing', async () => {
   const { cloud, page } = await start()
@@ -69,7 +75,8 @@ test('a large upload broken off goes on with the parts that are missing', async 
   const answer = await fetch(cloud.connection.apiBase + stored?.streamPath, {
     headers: cloud.connection.getAuthHeaders(),
   })
-  expect(new Uint8Array(await answer.arrayBuffer())).toEqual(new Uint8Array(await file.arrayBuffer()))
+  const isWhole = Buffer.from(await answer.arrayBuffer()).equals(Buffer.from(await file.arrayBuffer()))
+  expect(isWhole).toBe(true)
 })
 
 test('however many ask for it, a stashed file is uploaded once', async () => {
@@ -108,7 +115,9 @@ test('an uploaded clip plays from the device until the application starts anew, 
   page.session.queueSave(cloud.orgId, () => snapshot('one', [mediaId]))
   await page.session.flushSave(cloud.orgId)
   await page.uploadStashed(grantId, sendWith(page, cloud.orgId))
-  expect(page.session.realIdFor(mediaId)).toBe((await filesIn(cloud)).find(file => file.displayName === 'take.webm')?.id)
+  expect(page.session.realIdFor(mediaId)).toBe(
+    (await filesIn(cloud)).find(file => file.displayName === 'take.webm')?.id,
+  )
   expect(device.stash.size).toBe(1) // undo can still bring the old id back
   const fileId = page.session.projectFileId.value ?? ''
   page.kill()

@@ -76,7 +76,12 @@ export function scrollAfterZoom(view: {
 }
 
 /** Where to scroll so that a time can be seen; the same place when it is in view already. */
-export function scrollToShow(ms: number, pxPerSec: number, scrollLeft: number, viewportWidth: number): number {
+export function scrollToShow(
+  ms: number,
+  pxPerSec: number,
+  scrollLeft: number,
+  viewportWidth: number,
+): number {
   const x = laneXOf(ms, pxPerSec)
   const isInView = x >= scrollLeft && x <= scrollLeft + viewportWidth - HEAD_WIDTH - 80
   return isInView ? scrollLeft : Math.max(0, x - 120)

@@ -88,8 +88,15 @@ export function liveDrag(follow: FollowPointer, comp: CompositionStore) {
   }
 }
 
-/** Ends the press here: neither the clip nor the lane beneath takes it, and the focus stays where it is. */
-export function takePress(event: Event): void {
+/**
+ * The press is dealt with here: neither the clip nor the lane beneath takes it. Its default stays, since menus
+ * elsewhere in the page close on the mouse events that follow.
+ */
+export function takePress(event: PointerEvent): void {
+  event.stopPropagation()
+}
+
+export function takeKey(event: KeyboardEvent): void {
   event.preventDefault()
   event.stopPropagation()
 }

@@ -6,8 +6,16 @@ import type { EditorClip } from '../../model/types'
 import type { RowLayout } from '../geometry/rowLayout'
 import { edgeScrollSpeed } from '../geometry/scale'
 import type { TimelineView } from '../useTimelineView'
-import { previewMove, previewTrim, type ClipPreview, type ClipPreviews, type PreviewScene } from './clipPreviews'
 import { dropPlaceAt, type NewLayerIntent } from './layerUnderPointer'
+import {
+  isPulledPastLimit,
+  isSamePlace,
+  rehearseMove,
+  rehearseTrim,
+  type ClipPreview,
+  type ClipPreviews,
+  type TrimEdge,
+} from './rehearsal'
 import { DRAG_THRESHOLD, type FollowPointer } from './pointer'
 
 /** The gesture in progress; set from the press to the release. */
@@ -51,7 +59,9 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
   const atCap = ref(false)
   const movingIds = shallowRef<ReadonlySet<string>>(new Set())
   const dropTrackId = ref<string | null>(null)
-  const snap = shallowRef<{ ms: number; clipIds: readonly string[]; trackIds: readonly string[] } | null>(null)
+  const snap = shallowRef<{ ms: number; clipIds: readonly string[]; trackIds: readonly string[] } | null>(
+    null,
+  )
   const settling = ref(false)
   const previews = shallowReactive<ClipPreviews>(new Map())
 
@@ -60,21 +70,15 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
   let settleTimer: ReturnType<typeof setTimeout> | undefined
   let scrolling: { view: Window; frame: number; atMs: number | null } | null = null
 
-  const scene: PreviewScene = {
-    clip: id => toRaw(comp.clipById(id)) ?? undefined,
-    clipsOf: trackId => comp.clipsOf(trackId).map(toRaw),
-    linkedWith: clip => comp.linkedSetOf(clip.id).flatMap(id => toRaw(comp.clipById(id)) ?? []),
-    get magnetTrackId() {
-      return comp.composition.snapMode ? (comp.mainTrack?.id ?? null) : null
-    },
-  }
+  const plainClip = (id: string | null) => toRaw(comp.clipById(id ?? ''))
+  const magnetTrackId = () => (comp.composition.snapMode ? (comp.mainTrack?.id ?? null) : null)
 
   /** Tiles redraw only when their own preview changed. */
   function show(next: ClipPreviews): void {
     for (const id of previews.keys()) if (!next.has(id)) previews.delete(id)
     for (const [id, preview] of next) {
       const shown = previews.get(id)
-      if (!shown || !isSame(shown, preview)) previews.set(id, preview)
+      if (!shown || !isSamePlace(shown, preview)) previews.set(id, preview)
     }
   }
 
@@ -122,23 +126,24 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
     drag.previewDeltaMs = deltaMs
     if (drag.kind === 'playhead') return playback.seek(view.msAtLaneX(view.laneXAt(drag.clientX)))
 
-    const clip = scene.clip(drag.clipId ?? '')
+    const clip = plainClip(drag.clipId)
     if (!clip) {
       plan = null
       return show(new Map())
     }
     if (drag.kind === 'move') planMoveDrag(drag, clip, deltaMs)
-    else if (drag.kind === 'fade-in') comp.setClipFade(clip.id, 'in', Math.max(0, drag.originFadeMs + deltaMs))
-    else if (drag.kind === 'fade-out') comp.setClipFade(clip.id, 'out', Math.max(0, drag.originFadeMs - deltaMs))
+    else if (drag.kind === 'fade-in')
+      comp.setClipFade(clip.id, 'in', Math.max(0, drag.originFadeMs + deltaMs))
+    else if (drag.kind === 'fade-out')
+      comp.setClipFade(clip.id, 'out', Math.max(0, drag.originFadeMs - deltaMs))
     else previewTrimDrag(clip, drag.kind === 'trim-start' ? 'start' : 'end', deltaMs)
   }
 
-  function previewTrimDrag(clip: EditorClip, edge: 'start' | 'end', deltaMs: number): void {
-    const trim = previewTrim(scene, clip, edge, deltaMs)
-    show(trim.previews)
-    atCap.value = trim.atCap
-    const shown = trim.previews.get(clip.id)
-    if (!shown) return
+  function previewTrimDrag(clip: EditorClip, edge: TrimEdge, deltaMs: number): void {
+    const trimmed = rehearseTrim(comp, clip, edge, deltaMs)
+    show(trimmed)
+    const shown = trimmed.get(clip.id) ?? clip
+    atCap.value = isPulledPastLimit(clip, shown, edge, deltaMs)
     if (edge === 'start') playback.scrubTo(shown.startMs, 'in')
     else playback.scrubTo(Math.max(0, shown.startMs + shown.durationMs - 1), 'out')
   }
@@ -158,11 +163,11 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
       displaceMinMs: DISPLACE_MIN * msPerPx,
       playheadMs: playback.playheadMs.value,
       pushNeighbors: true,
-      magnetTrackId: scene.magnetTrackId,
+      magnetTrackId: magnetTrackId(),
     })
     drag.snapLatch = plan.snapLatch
     drag.lastPlannedDeltaMs = deltaMs
-    const next = previewMove(scene, plan)
+    const next = rehearseMove(comp, plan)
     show(next)
     showSnap(plan, next.get(clip.id), clip.id)
   }
@@ -195,7 +200,7 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
       snap.value = null
       return
     }
-    const ofClips = clipIds.flatMap(id => scene.clip(id)?.trackId ?? [])
+    const ofClips = clipIds.flatMap(id => plainClip(id)?.trackId ?? [])
     const trackIds = [...new Set([...plan.moves.flatMap(({ trackId }) => trackId ?? []), ...ofClips])]
     snap.value = trackIds.length > 0 ? { ms, clipIds, trackIds } : null
   }
@@ -310,9 +315,3 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
 export type ClipDrag = ReturnType<typeof useClipDrag>
 
 const isFade = (kind: TimelineDrag['kind']) => kind === 'fade-in' || kind === 'fade-out'
-
-function isSame(a: ClipPreview, b: ClipPreview): boolean {
-  return (
-    a.startMs === b.startMs && a.durationMs === b.durationMs && a.inMs === b.inMs && a.trackId === b.trackId
-  )
-}

@@ -75,7 +75,9 @@ export function useInnerDrags({ comp, playback, view, drag }: Dependencies) {
           const fromMs = mode === 'end' ? spanStartMs + spanMs : spanStartMs
           const toMs = fromMs + msOf(dx)
           const placedMs =
-            mode === 'move' ? comp.moveFx(id, span.id, toMs, live) : comp.resizeFx(id, span.id, mode, toMs, live)
+            mode === 'move'
+              ? comp.moveFx(id, span.id, toMs, live)
+              : comp.resizeFx(id, span.id, mode, toMs, live)
           if (placedMs !== null) playback.seek(startMs + placedMs)
         },
         click() {

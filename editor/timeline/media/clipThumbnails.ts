@@ -45,7 +45,8 @@ async function extractThumbnails(url: string, frames: ShallowRef<readonly string
     await firstData(video)
     if (!Number.isFinite(video.duration) || video.duration <= 0) return
     const canvas = document.createElement('canvas')
-    const aspect = video.videoWidth && video.videoHeight ? video.videoHeight / video.videoWidth : DEFAULT_ASPECT
+    const aspect =
+      video.videoWidth && video.videoHeight ? video.videoHeight / video.videoWidth : DEFAULT_ASPECT
     canvas.width = THUMB_WIDTH
     canvas.height = Math.max(1, Math.round(THUMB_WIDTH * aspect))
     const context = canvas.getContext('2d')

@@ -1,5 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import { times } from '../../model/numbers'
+import { backgroundGate } from '../../services/backgroundWork'
 import { decodeAudio, fitsIntoMemory } from './decodeAudio'
 import { fetchMediaBytes } from './mediaFetch'
 import { openMediaFile } from './mediaFile'
@@ -55,6 +56,7 @@ export function peaksOf(samples: Float32Array): Peaks {
 async function peaksOfPieces(readPiece: PieceReader): Promise<Peaks> {
   const peaks: number[] = []
   for (let k = 0; k < WAVEFORM_PEAKS; k++) {
+    await backgroundGate()
     const piece = await readPiece((k + 0.5) / WAVEFORM_PEAKS)
     const sound = await decodeAudio(piece.buffer).catch(() => null)
     peaks.push(sound ? loudest(sound.getChannelData(0).subarray(RINGING_SAMPLES)) : 0)

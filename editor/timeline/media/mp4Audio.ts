@@ -39,7 +39,9 @@ export async function openMp4Audio(file: MediaFile): Promise<Mp4Audio | null> {
     async readFrames(index, count) {
       const wanted = frames.slice(Math.max(0, index), index + count)
       const parts = await Promise.all(
-        wanted.map(async ({ offset, size }) => withAdtsHeader(await file.read(offset, offset + size), config)),
+        wanted.map(async ({ offset, size }) =>
+          withAdtsHeader(await file.read(offset, offset + size), config),
+        ),
       )
       return new Uint8Array(await new Blob(parts).arrayBuffer())
     },

@@ -16,7 +16,7 @@ export async function downloadProject(orgId: string, entry: LibraryEntry): Promi
     if (!answer.ok) return `${couldNot} (${answer.status}).`
     const suggestedName = entry.fileName ?? entry.name + PROJECT_EXTENSION
     const shell = currentEditorShell()
-    if (shell?.capabilities?.saveFile && shell.saveFile) {
+    if (shell?.capabilities.saveFile && shell.saveFile) {
       const data = await answer.arrayBuffer()
       const extension = projectExtensionOf(suggestedName).slice(1)
       await shell.saveFile({ suggestedName, data, mimeType: 'application/octet-stream', extension })

@@ -23,7 +23,7 @@ export async function probeDroppedFile(file: File): Promise<FileFormat> {
   if (!isMediaFile(file)) return {}
   const url = URL.createObjectURL(file)
   let timer: ReturnType<typeof setTimeout> | undefined
-  const tooLate = new Promise<FileFormat>(resolve => (timer = setTimeout(resolve, longestProbeMs, {})))
+  const tooLate = new Promise<FileFormat>(resolve => (timer = setTimeout(() => resolve({}), longestProbeMs)))
   try {
     return await Promise.race([
       /^image\//i.test(file.type) ? probeImage(url) : probeTimed(url, file.type),

@@ -32,6 +32,7 @@ export async function openPage(device: Device, connection: EditorShell['connecti
   const { installEditorShell } = await import('../../editorShell')
   installEditorShell({
     platform: 'desktop',
+    capabilities: {},
     connection: {
       ...connection,
       getAuthHeaders: () => {

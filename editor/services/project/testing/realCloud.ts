@@ -10,7 +10,7 @@ import { FetchRequest } from './fetchRequest'
 export async function startRealCloud() {
   const folder = mkdtempSync(join(tmpdir(), 'tovu-session-'))
   const ownerSession = join(folder, 'session.json')
-  let cloud = await startCloud({ dataFolder: folder, port: 0, ownerSession })
+  let cloud = await startCloud({ dataFolder: folder, port: 0, ownerSession, print: () => undefined })
   const apiBase = cloud.baseUrl
   const { refreshToken, orgId } = JSON.parse(readFileSync(ownerSession, 'utf8')) as Record<string, string>
   const realFetch = globalThis.fetch
@@ -56,7 +56,11 @@ export async function startRealCloud() {
     network,
     stop: () => cloud.close(),
     async restart() {
-      cloud = await startCloud({ dataFolder: folder, port: Number(new URL(apiBase).port) })
+      cloud = await startCloud({
+        dataFolder: folder,
+        port: Number(new URL(apiBase).port),
+        print: () => undefined,
+      })
     },
     /** Plays the shell's media address for the device's stashed files. */
     serveStashOf(device: Device) {

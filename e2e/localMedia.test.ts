@@ -1,0 +1,44 @@
+import { copyFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startApp } from './app'
+import { testMedia } from './media'
+
+/** Plays a granted file in the window and answers where it stands after a jump. */
+const playAt = (page: Page, id: string, seconds: number) =>
+  page.evaluate(
+    async ([source, at]) => {
+      const video = document.createElement('video')
+      video.muted = true
+      video.src = source
+      await new Promise((done, fail) => {
+        video.onloadeddata = done
+        video.onerror = () => fail(new Error(video.error?.message))
+      })
+      video.currentTime = at
+      await new Promise(done => (video.onseeked = done))
+      await video.play()
+      return { time: video.currentTime, width: video.videoWidth }
+    },
+    [`http://media.localhost/${id}`, seconds] as const,
+  )
+
+test('a picked video plays, seeks, survives a restart and is gone when its file is', async () => {
+  const first = await startApp()
+  const file = join(first.dataDir, 'mine.mp4')
+  await copyFile(testMedia('timer-10s.mp4'), file)
+  let app = await first.restart({ env: { TOVU_PICK_FILES: file } })
+
+  const [picked] = await app.page.evaluate(() => window.tovuShell.pickLocalMedia())
+  expect(picked).toMatchObject({ name: 'mine.mp4', mimeType: 'video/mp4' })
+  const id = picked?.id ?? ''
+  expect(await playAt(app.page, id, 8)).toMatchObject({ width: 1280, time: expect.closeTo(8, 0) })
+
+  app = await app.restart()
+  expect(await playAt(app.page, id, 3)).toMatchObject({ time: expect.closeTo(3, 0) })
+
+  await rm(file)
+  const status = (address: string) => app.page.evaluate(async url => (await fetch(url)).status, address)
+  expect(await status(`http://media.localhost/${id}`)).toBe(410)
+})

@@ -1,0 +1,15 @@
+import { filterElement, WHOLE_BOX } from './filterMarkup'
+
+/** Breaks a picture into blocks of that size: one sample from the middle of each, spread over the block. */
+export function pixelateFilter(id: string, blockPx: number): string {
+  const half = blockPx / 2
+  return filterElement(
+    id,
+    WHOLE_BOX,
+    `<feFlood x="${half}" y="${half}" width="1" height="1" flood-color="#000" result="dot"/>` +
+      `<feComposite in="dot" in2="dot" operator="over" x="0" y="0" width="${blockPx}" height="${blockPx}" result="cell"/>` +
+      '<feTile in="cell" x="0" y="0" width="100%" height="100%" result="cells"/>' +
+      '<feComposite in="SourceGraphic" in2="cells" operator="in" result="samples"/>' +
+      `<feMorphology in="samples" operator="dilate" radius="${half}"/>`,
+  )
+}

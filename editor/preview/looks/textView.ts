@@ -1,0 +1,142 @@
+import type { CSSProperties } from 'vue'
+import { fxCanvasStates, fxRampState, type FxCanvasState } from '../../model/fx/states'
+import { gradientCss } from '../../model/look/gradient'
+import { hasLayerEffects } from '../../model/look/layerEffects'
+import { channelAt, opacityAt } from '../../model/motion/keyframes'
+import { fontFamilyCss } from '../../model/text/fonts'
+import type { ClipText, EditorClip, Gradient } from '../../model/types'
+import { effectsMargin, effectsSvgFilter } from '../../render/drawing/effectsFilter'
+import { loadNoiseImage } from '../../render/drawing/noiseField'
+import { encodeStageFx } from '../../render/drawing/stageFx'
+import { textFxFilter, textFxMargin } from '../filters/textFxFilter'
+import type { PreviewFilter, PreviewText } from '../stageContract'
+import { captionView } from './captionView'
+import { fadeGain } from './fadeGain'
+import { filterRefs, type FrameContext } from './frameContext'
+import { layerTransform } from './layerBox'
+
+interface TextPlace {
+  xPct: number
+  yPct: number
+  rotateDeg: number
+}
+
+function placeOf({ comp, timeMs }: FrameContext, clip: EditorClip, text: ClipText): TextPlace {
+  if (!clip.keyframes?.length) {
+    return { xPct: text.xPct, yPct: text.yPct, rotateDeg: clip.transform?.rotateDeg ?? 0 }
+  }
+  const clipMs = timeMs - clip.startMs
+  const { rotateDeg = 0 } = comp.transformAtPlayhead(clip, timeMs)
+  return {
+    xPct: channelAt(clip, keyframe => keyframe.xPct, clipMs, 'position') ?? text.xPct,
+    yPct: channelAt(clip, keyframe => keyframe.yPct, clipMs, 'position') ?? text.yPct,
+    rotateDeg,
+  }
+}
+
+/** The part of a text that a typewriter has written. */
+export function typedText(content: string, typed: number): string {
+  if (typed >= 1) return content
+  return typed <= 0 ? '' : content.slice(0, Math.ceil(typed * content.length))
+}
+
+/** The timed effects of a title, once its size is known. `marginPx` is the room its ink box gives them. */
+function textEffects(
+  context: FrameContext,
+  clip: EditorClip,
+  states: readonly FxCanvasState[],
+  centre: { x: number; y: number },
+  shadowMarginPx: number,
+): { filter: PreviewFilter | null; marginPx: number } {
+  const ink = context.inkSize(clip.id)
+  if (states.length === 0 || !ink) return { filter: null, marginPx: shadowMarginPx }
+  const marginPx = Math.max(shadowMarginPx, textFxMargin(states, ink.width, ink.height))
+  const w = ink.width + 2 * marginPx
+  const h = ink.height + 2 * marginPx
+  const { stage, comp } = context
+  const filter = textFxFilter(context.filterId('epvtfx', clip.id), states, {
+    x: centre.x - w / 2,
+    y: centre.y - h / 2,
+    w,
+    h,
+    stageW: stage.width,
+    stageH: stage.height,
+    stageScale: stage.width / Math.max(1, comp.composition.width),
+  })
+  return { filter, marginPx }
+}
+
+const gradientInk = (gradient: Gradient): CSSProperties => ({
+  backgroundImage: gradientCss(gradient),
+  backgroundClip: 'text',
+  WebkitBackgroundClip: 'text',
+  color: 'transparent',
+})
+
+/** What a text clip shows at this moment. */
+export function textView(context: FrameContext, clip: EditorClip, text: ClipText): PreviewText {
+  const { comp, timeMs, stage, filterId } = context
+  const clipMs = timeMs - clip.startMs
+  const unitPx = stage.height / 100
+  const ramp = fxRampState(clip, clipMs, 'text', stage.width, stage.height)
+  const { xPct, yPct, rotateDeg } = placeOf(context, clip, text)
+  const fontSizePct =
+    channelAt(clip, keyframe => keyframe.fontSizePct, clipMs, 'textSize') ?? text.fontSizePct
+  const { color, gradient } = comp.fillAtPlayhead(clip, timeMs)
+  const effects = comp.layerEffectsAtPlayhead(clip, timeMs)
+  const hasEffects = hasLayerEffects(effects)
+
+  const filters: PreviewFilter[] = []
+  if (hasEffects) {
+    const id = filterId('epvfx', clip.id)
+    filters.push({ id, markup: effectsSvgFilter(id, effects, unitPx) })
+  }
+  const states = fxCanvasStates(clip, clipMs)
+  const centre = {
+    x: (xPct / 100) * stage.width + ramp.dx,
+    y: (yPct / 100) * stage.height + ramp.dy,
+  }
+  const { filter, marginPx } = textEffects(context, clip, states, centre, effectsMargin(effects, unitPx))
+  if (filter) filters.push(filter)
+
+  let fxData: string | undefined
+  if (states.length > 0) {
+    const { width, height } = comp.composition
+    loadNoiseImage(width, height)
+    fxData = encodeStageFx(states, width, height)
+  }
+  return {
+    clipId: clip.id,
+    selected: comp.selectedClipIds.includes(clip.id),
+    styled: Boolean(gradient) || hasEffects,
+    outerStyle: {
+      left: `${xPct}%`,
+      top: `${yPct}%`,
+      transform: `translate(-50%, -50%) ${layerTransform(ramp, rotateDeg)}`,
+      fontSize: `${(fontSizePct / 100) * stage.height}px`,
+      fontFamily: `'${fontFamilyCss(text.fontFamily)}', sans-serif`,
+      color,
+      fontWeight: text.bold ? '700' : '400',
+      fontStyle: text.italic ? 'italic' : 'normal',
+      textAlign: text.align,
+      opacity: opacityAt(clip, clipMs) * fadeGain(clip, clipMs) * ramp.alpha,
+    },
+    inkBoxStyle:
+      filters.length > 0
+        ? {
+            filter: filterRefs(filters.map(({ id }) => id)),
+            padding: `${marginPx}px`,
+            margin: `${-marginPx}px`,
+          }
+        : {},
+    pillStyle: text.background
+      ? { background: text.background, padding: '0.15em 0.5em', borderRadius: '0.3em' }
+      : { background: 'transparent' },
+    inkStyle: gradient ? gradientInk(gradient) : {},
+    gradientJson: gradient ? JSON.stringify(gradient) : undefined,
+    fxData,
+    filters,
+    content: typedText(text.content, ramp.typing),
+    caption: text.captionAnim?.words.length ? captionView(text.captionAnim, clipMs) : null,
+  }
+}

@@ -1,0 +1,237 @@
+import { transitionWindow } from '../../model/clipTransitions'
+import { isAudioMime, isImageMime } from '../../model/media'
+import { opacityAt } from '../../model/motion/keyframes'
+import type { PlaybackClock } from '../../model/playbackClock'
+import type { CompositionStore } from '../../model/store'
+import type { EditorClip } from '../../model/types'
+import { fadeGain } from '../looks/fadeGain'
+import type { FrameLook } from '../looks/transitionLooks'
+import type { SoundOutput } from '../soundOutput'
+import type { MediaRole, RoleName } from '../stageContract'
+import { clipsOfTrack, covers } from '../sync/clipsAt'
+import { createAudioPool } from './audioPool'
+import { rateAt, sourceSeconds } from './clipPosition'
+import { createElementDriver } from './elementDriver'
+import type { MediaAspects } from './mediaAspects'
+import { assignMediaRoles, type MediaRoles } from './mediaRoles'
+import { createVideoElements } from './videoElements'
+
+/** A clip that begins so soon gets its element now, so that the cut shows its first frame at once. */
+const PREPARE_MS = 2000
+
+/** It then runs unseen and unheard towards its in-point, so that it is in full swing at the cut. */
+const RUN_UP_MS = 600
+
+/** Browsers stop drawing what is fully transparent, and then need a while to show the current frame. */
+const UNSEEN = 0.01
+
+const PLAIN: FrameLook = { opacity: 1 }
+
+interface Options {
+  comp: CompositionStore
+  playback: PlaybackClock
+  sound: SoundOutput
+  aspects: MediaAspects
+  isMuted(): boolean
+}
+
+/** How a clip is shown in one of the places for media of its layer. */
+export interface RoleLook {
+  look: FrameLook
+  zIndex: number
+  /** Reference to the pixelation, while it is on. */
+  filter?: string
+}
+
+/** A clip that comes soon, and from when its element runs. */
+interface Ahead {
+  next: EditorClip
+  runsFromMs: number
+}
+
+/** The media elements of one preview, kept in step with its clock. */
+export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Options) {
+  const driver = createElementDriver(sound)
+  const videos = createVideoElements(driver, aspects)
+  const audios = createAudioPool(driver)
+  const rolesOf = new Map<string, MediaRoles>()
+  const frame = { timeMs: 0, jumped: false, rolling: false }
+  let awaited: HTMLMediaElement[] = []
+  let layersWithMedia = new Set<string>()
+
+  const soundOf = (clip: EditorClip, pictureOpacity: number) => {
+    const eq = comp.eqAtPlayhead(clip, frame.timeMs)
+    const volume = Math.min(comp.volumeAtPlayhead(clip, frame.timeMs), 1)
+    const gain = fadeGain(clip, frame.timeMs - clip.startMs) * sound.eqGainFactor(eq)
+    return { eq, level: clip.muted || isMuted() ? 0 : volume * gain * pictureOpacity }
+  }
+
+  function driveVideo(trackId: string, role: RoleName, clip: EditorClip, opacity: number, ahead?: Ahead) {
+    const element = videos.ensure(trackId, role)
+    element.classList.toggle('epv-media--fit', trackId === comp.mainTrack?.id)
+    if (!clip.srcUrl) return element
+    const clipMs = Math.max(frame.timeMs, ahead?.runsFromMs ?? 0) - clip.startMs
+    driver.drive(
+      {
+        element,
+        key: videos.keyOf(trackId, role),
+        clip,
+        srcUrl: clip.srcUrl,
+        seconds: sourceSeconds(clip, clipMs, 'as played'),
+        rate: rateAt(clip, clipMs),
+        ...soundOf(clip, ahead ? 0 : opacity),
+        plays: !clip.reversed && !isWaiting(ahead),
+        unseen: ahead !== undefined,
+      },
+      frame,
+    )
+    if (!clip.reversed && !ahead) awaited.push(element)
+    return element
+  }
+
+  /** Shows a clip in a role; one that is ahead only gets ready, unseen. */
+  function showClip(
+    trackId: string,
+    role: RoleName,
+    clip: EditorClip,
+    { look, zIndex, filter }: RoleLook,
+    ahead?: Ahead,
+  ): MediaRole {
+    const clipMs = frame.timeMs - clip.startMs
+    const opacity = ahead ? UNSEEN : look.opacity * opacityAt(clip, clipMs) * fadeGain(clip, clipMs)
+    const { transform, clipPath, mask } = look
+    const style = {
+      opacity: String(opacity),
+      zIndex,
+      ...(filter && { filter }),
+      ...(transform && { transform }),
+      ...(clipPath && { clipPath }),
+      ...(mask && { mask, WebkitMask: mask }),
+    }
+    if (isImageMime(clip.mimeType)) {
+      driver.pause(videos.find(trackId, role))
+      return { style, imageUrl: clip.srcUrl ?? null, video: null }
+    }
+    return { style, imageUrl: null, video: driveVideo(trackId, role, clip, look.opacity, ahead) }
+  }
+
+  const pauseRoles = (trackId: string) => {
+    driver.pause(videos.find(trackId, 'a'))
+    driver.pause(videos.find(trackId, 'b'))
+  }
+
+  const isWaiting = (ahead?: Ahead) => ahead !== undefined && frame.timeMs < ahead.runsFromMs
+
+  /** The next clip of a layer, when it comes so soon that it should get ready. */
+  function upcoming(clips: readonly EditorClip[], current?: EditorClip): Ahead | null {
+    if (!playback.playing.value) return null
+    const next = clips.find(clip => clip.startMs > frame.timeMs)
+    if (!next?.srcUrl || next.sourceType === 'shape') return null
+    const atMs = (current && transitionWindow(current, next)?.startMs) ?? next.startMs
+    return atMs - frame.timeMs < PREPARE_MS ? { next, runsFromMs: atMs - RUN_UP_MS } : null
+  }
+
+  function driveAudioTrack(trackId: string, inUse: Set<string>) {
+    const clips = clipsOfTrack(comp, trackId)
+    const current = clips.find(clip => covers(clip, frame.timeMs))
+    const soon = upcoming(clips)
+    if (current) driveAudio(current, inUse)
+    if (soon) driveAudio(soon.next, inUse, soon)
+  }
+
+  function driveAudio(clip: EditorClip, inUse: Set<string>, ahead?: Ahead) {
+    if (!clip.srcUrl) return
+    inUse.add(clip.id)
+    const element = audios.take(clip.id)
+    const clipMs = Math.max(frame.timeMs, ahead?.runsFromMs ?? 0) - clip.startMs
+    driver.drive(
+      {
+        element,
+        key: clip.id,
+        clip,
+        srcUrl: clip.srcUrl,
+        seconds: sourceSeconds(clip, clipMs, 'forwards'),
+        rate: rateAt(clip, clipMs),
+        ...soundOf(clip, ahead ? 0 : 1),
+        plays: !isWaiting(ahead),
+        unseen: ahead !== undefined,
+      },
+      frame,
+    )
+    if (!ahead) awaited.push(element)
+  }
+
+  return {
+    beginFrame(timeMs: number, jumped: boolean) {
+      Object.assign(frame, { timeMs, jumped, rolling: playback.rolling.value })
+      awaited = []
+      layersWithMedia = new Set()
+    },
+
+    /** A clip alone; the other role gets the next one ready. */
+    showSingle(trackId: string, clip: EditorClip, clips: readonly EditorClip[]) {
+      layersWithMedia.add(trackId)
+      const soon = upcoming(clips, clip)
+      const roles = assignMediaRoles(rolesOf.get(trackId), clip.id, soon?.next.id ?? null)
+      rolesOf.set(trackId, roles)
+      const role = roles.a === clip.id ? 'a' : 'b'
+      const other = role === 'a' ? 'b' : 'a'
+      const shown = showClip(trackId, role, clip, { look: PLAIN, zIndex: 1 })
+      if (!soon) driver.pause(videos.find(trackId, other))
+      const waiting = soon && showClip(trackId, other, soon.next, { look: PLAIN, zIndex: 0 }, soon)
+      return { [role]: shown, ...(waiting && { [other]: waiting }) }
+    },
+
+    showPair(trackId: string, from: EditorClip, to: EditorClip, looks: { from: RoleLook; to: RoleLook }) {
+      layersWithMedia.add(trackId)
+      const roles = assignMediaRoles(rolesOf.get(trackId), from.id, to.id)
+      rolesOf.set(trackId, roles)
+      const [fromRole, toRole] = roles.a === from.id ? (['a', 'b'] as const) : (['b', 'a'] as const)
+      return {
+        [fromRole]: showClip(trackId, fromRole, from, looks.from),
+        [toRole]: showClip(trackId, toRole, to, looks.to),
+      }
+    },
+
+    /** A layer without media at this time; its next clip may be near. */
+    showNone(trackId: string, clips: readonly EditorClip[]) {
+      const soon = upcoming(clips)
+      if (!soon) {
+        rolesOf.delete(trackId)
+        return pauseRoles(trackId)
+      }
+      layersWithMedia.add(trackId)
+      const roles = assignMediaRoles(rolesOf.get(trackId), soon.next.id, null)
+      rolesOf.set(trackId, roles)
+      const role = roles.a === soon.next.id ? 'a' : 'b'
+      driver.pause(videos.find(trackId, role === 'a' ? 'b' : 'a'))
+      showClip(trackId, role, soon.next, { look: PLAIN, zIndex: 1 }, soon)
+    },
+
+    endFrame() {
+      videos.keepOnly(layersWithMedia)
+      const inUse = new Set<string>()
+      for (const track of comp.composition.tracks) {
+        if (track.kind === 'audio' && !track.disabled) driveAudioTrack(track.id, inUse)
+      }
+      audios.release(inUse)
+      sound.setPreviewMuted(isMuted())
+    },
+
+    /** The elements that playback has to wait for. */
+    awaited: () => [...awaited],
+
+    /** Discards every element, so that the next frame makes new ones. */
+    reset() {
+      audios.clear()
+      videos.clear()
+    },
+  }
+}
+export type LayerMedia = ReturnType<typeof createLayerMedia>
+
+/** Whether an element has found out that it can't show the picture of a clip. */
+export function isUnplayable(clip: EditorClip, video: HTMLVideoElement | null): boolean {
+  if (!video || isAudioMime(clip.mimeType)) return false
+  return video.error !== null || (video.readyState > 0 && video.videoWidth === 0)
+}

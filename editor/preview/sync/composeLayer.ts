@@ -1,0 +1,147 @@
+import { fxRampState } from '../../model/fx/states'
+import { isImageMime } from '../../model/media'
+import { hasLayerEffects } from '../../model/look/layerEffects'
+import type { EditorClip, LookEffect } from '../../model/types'
+import { effectsSvgFilter } from '../../render/drawing/effectsFilter'
+import type { AnimationViews } from '../animation/animationDocuments'
+import { lookFilter, type EffectArea } from '../filters/lookFilter'
+import { filterRefs, type FrameContext } from '../looks/frameContext'
+import { boxStyle, frameMask, layerBox, type LayerBox } from '../looks/layerBox'
+import { placeholderOf } from '../looks/placeholders'
+import { timedEffects } from '../looks/timedEffects'
+import { activeTransition, transitionStyles } from '../looks/transitionLooks'
+import { isUnplayable, type LayerMedia } from '../media/layerMedia'
+import type { PreviewFilter, PreviewLayer } from '../stageContract'
+import { clipsOfTrack, covers } from './clipsAt'
+import { emptyLayer } from './layerRecord'
+
+export interface LayerSources {
+  media: LayerMedia
+  animations: AnimationViews
+  pixelateId: string
+}
+
+const NO_EFFECTS: readonly LookEffect[] = []
+
+/** Composes one video layer, and has its media play what it shows. Its filters are added to the list. */
+export function composeLayer(
+  context: FrameContext,
+  sources: LayerSources,
+  trackId: string,
+  z: number,
+  filters: PreviewFilter[],
+): PreviewLayer {
+  const { comp, timeMs } = context
+  const layer = emptyLayer(trackId, z, comp.mainTrack?.id === trackId)
+  const clips = clipsOfTrack(comp, trackId)
+  const clip = clips.find(candidate => covers(candidate, timeMs))
+  if (!clip) {
+    sources.media.showNone(trackId, clips)
+    return layer
+  }
+
+  const kind = layer.isMain ? 'main' : clip.sourceType === 'shape' ? 'shape' : 'video'
+  const ramp = fxRampState(clip, timeMs - clip.startMs, kind, context.stage.width, context.stage.height)
+  const box = layerBox(context, clip, layer.isMain)
+  Object.assign(layer, placeholderOf(clip), {
+    clipId: clip.id,
+    active: true,
+    selected: comp.selectedClipIds.includes(clip.id),
+    boxStyle: boxStyle(box, ramp, z),
+    flashOpacity: ramp.flash,
+  } satisfies Partial<PreviewLayer>)
+
+  if (sources.animations.shows(clip)) {
+    layer.animate = sources.animations.of(clip, box.w)
+    layer.animateEmpty = !layer.animate
+    sources.media.showNone(trackId, clips)
+  } else if (clip.sourceType === 'shape' && clip.shape) {
+    addShape(context, layer, clip, box)
+    sources.media.showNone(trackId, clips)
+  } else {
+    addLooks(context, layer, clip, box, filters)
+    addMedia(context, sources, layer, clip, clips)
+  }
+  return layer
+}
+
+function addShape({ comp, timeMs }: FrameContext, layer: PreviewLayer, clip: EditorClip, box: LayerBox) {
+  const { shape } = clip
+  if (!shape) return
+  layer.shape = {
+    kind: shape.kind,
+    shape: comp.shapeAtPlayhead(clip, timeMs) ?? shape,
+    gradient: comp.fillAtPlayhead(clip, timeMs).gradient,
+    effects: comp.layerEffectsAtPlayhead(clip, timeMs) ?? null,
+    boxW: box.w,
+    boxH: box.h,
+  }
+}
+
+/** Frame, grade and effects of a layer with media. */
+function addLooks(
+  context: FrameContext,
+  layer: PreviewLayer,
+  clip: EditorClip,
+  box: LayerBox,
+  filters: PreviewFilter[],
+) {
+  const { comp, timeMs, stage, filterId } = context
+  const frame = layer.isMain ? null : comp.frameAtPlayhead(clip, timeMs)
+  const borderPx = ((frame?.borderWidth ?? 0) * stage.width) / Math.max(1, comp.composition.width)
+  layer.maskStyle = frameMask(frame, box, borderPx)
+  if (hasLayerEffects(frame?.effects)) {
+    const id = filterId('epvfx', clip.id)
+    layer.fxMarkup = effectsSvgFilter(id, frame.effects, stage.height / 100)
+    layer.fxStyle = { filter: filterRefs([id]) }
+    filters.push({ id, markup: layer.fxMarkup })
+  }
+
+  // The main picture moves under its effects; other layers take theirs along.
+  const frameNumber = Math.floor((timeMs * comp.composition.fps) / 1000)
+  const area: EffectArea = layer.isMain
+    ? { x: box.w / 2 - box.cx, y: box.h / 2 - box.cy, ...stage, frame: frameNumber }
+    : { x: 0, y: 0, width: box.w, height: box.h, frame: frameNumber }
+  const colorFilters: PreviewFilter[] = []
+  const gradeId = filterId('epvgrade', clip.id)
+  const grade = lookFilter(gradeId, comp.gradeAtPlayhead(clip, timeMs), clip.effects ?? NO_EFFECTS, area)
+  if (grade) colorFilters.push({ id: gradeId, markup: grade })
+
+  const timed = timedEffects(context, clip, box, area)
+  colorFilters.push(...timed.filters)
+  layer.fxsMarkup = timed.filters.map(({ markup }) => markup).join('')
+  if (timed.weather.length > 0) layer.atmos = { layers: timed.weather, boxW: box.w, boxH: box.h }
+  if (colorFilters.length > 0) layer.colorStyle = { filter: filterRefs(colorFilters.map(({ id }) => id)) }
+  filters.push(...colorFilters)
+}
+
+function addMedia(
+  { timeMs }: FrameContext,
+  { media, pixelateId }: LayerSources,
+  layer: PreviewLayer,
+  clip: EditorClip,
+  clips: readonly EditorClip[],
+) {
+  const trackId = layer.track.id
+  const transition = activeTransition(clips, timeMs)
+  if (transition) {
+    const { from, to, span, progress } = transition
+    const look = transitionStyles(span.type, progress)
+    const filter = look.pixelPct > 0.01 ? filterRefs([pixelateId]) : undefined
+    const roles = media.showPair(trackId, from, to, {
+      from: { look: look.from, zIndex: look.incomingBelow ? 2 : 1, filter },
+      to: { look: look.to, zIndex: look.incomingBelow ? 1 : 2, filter },
+    })
+    Object.assign(layer, { roleA: roles.a, roleB: roles.b })
+    layer.pixelPct = look.pixelPct
+    if (look.veil) layer.veilStyle = { background: look.veil.color, opacity: String(look.veil.opacity) }
+  } else if (clip.srcUrl || isImageMime(clip.mimeType)) {
+    const { a = layer.roleA, b = layer.roleB } = media.showSingle(trackId, clip, clips)
+    Object.assign(layer, { roleA: a, roleB: b })
+    const shown = [a, b].find(role => role.video && role.style.opacity !== '0')
+    if (!layer.brokenFile && isUnplayable(clip, shown?.video ?? null))
+      layer.unplayable = clip.label ?? 'This file'
+  } else {
+    media.showNone(trackId, clips)
+  }
+}

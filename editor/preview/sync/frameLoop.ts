@@ -1,0 +1,72 @@
+import { onScopeDispose } from 'vue'
+
+/** After input the stage is composed on every frame for so long. */
+const INPUT_ACTIVE_MS = 1200
+const IDLE_MS = 120
+const IDLE_UNDER_LOAD_MS = 250
+const MAX_LOGGED_FAILURES = 3
+
+/** Without frames for so long, as in a covered window or one that closed, the loop helps itself. */
+const FRAME_PATIENCE_MS = 250
+
+interface Options {
+  draw(): void
+  /** Changes whenever the picture does. */
+  timeMs(): number
+  isPlaying(): boolean
+  isUnderLoad(): boolean
+  /** The window that shows the stage now. */
+  view(): Window
+}
+
+/** Draws on every frame while something moves or was just touched, and a few times a second otherwise. */
+export function useFrameLoop({ draw, timeMs, isPlaying, isUnderLoad, view }: Options) {
+  let drawnAtMs = -Infinity
+  let drawnTimeMs = NaN
+  let inputAtMs = -Infinity
+  let lastTickMs = performance.now()
+  let failures = 0
+  let cancel = () => {}
+
+  function askForFrame() {
+    const owner = view()
+    const frame = owner.requestAnimationFrame(tick)
+    cancel = () => owner.cancelAnimationFrame(frame)
+  }
+
+  function tick() {
+    askForFrame() // first, so that a failure does not end the loop
+    const nowMs = performance.now()
+    lastTickMs = nowMs
+    const isBusy = isPlaying() || timeMs() !== drawnTimeMs || nowMs - inputAtMs < INPUT_ACTIVE_MS
+    const idleMs = isUnderLoad() ? IDLE_UNDER_LOAD_MS : IDLE_MS
+    if (!isBusy && nowMs - drawnAtMs < idleMs) return
+    drawnAtMs = nowMs
+    drawnTimeMs = timeMs()
+    try {
+      draw()
+    } catch (error) {
+      if (failures++ < MAX_LOGGED_FAILURES) {
+        console.error('[tovu-mallo] preview frame sync failed (the preview keeps running)', error)
+      }
+    }
+  }
+
+  const noticeInput = (event: Event) => {
+    if (event.type !== 'pointermove' || (event as PointerEvent).buttons > 0) inputAtMs = performance.now()
+  }
+  const inputs = ['pointerdown', 'pointermove', 'wheel', 'keydown']
+  for (const input of inputs) window.addEventListener(input, noticeInput, { capture: true, passive: true })
+  const watch = window.setInterval(() => {
+    if (performance.now() - lastTickMs < FRAME_PATIENCE_MS) return
+    cancel()
+    tick()
+  }, FRAME_PATIENCE_MS)
+  askForFrame()
+
+  onScopeDispose(() => {
+    cancel()
+    window.clearInterval(watch)
+    for (const input of inputs) window.removeEventListener(input, noticeInput, { capture: true })
+  })
+}

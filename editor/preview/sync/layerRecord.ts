@@ -1,0 +1,33 @@
+import { NO_PLACEHOLDER } from '../looks/placeholders'
+import type { MediaRole, PreviewLayer } from '../stageContract'
+
+const hiddenRole = (): MediaRole => ({ style: { opacity: '0' }, imageUrl: null, video: null })
+
+/** A layer that shows nothing. */
+export function emptyLayer(trackId: string, z: number, isMain: boolean): PreviewLayer {
+  return {
+    track: { id: trackId },
+    clipId: null,
+    z,
+    active: false,
+    selected: false,
+    isMain,
+    boxStyle: {},
+    maskStyle: {},
+    colorStyle: {},
+    fxStyle: {},
+    fxMarkup: '',
+    fxsMarkup: '',
+    shape: null,
+    animate: null,
+    animateEmpty: false,
+    roleA: hiddenRole(),
+    roleB: hiddenRole(),
+    veilStyle: null,
+    atmos: null,
+    pixelPct: 0,
+    flashOpacity: 0,
+    unplayable: null,
+    ...NO_PLACEHOLDER,
+  }
+}

@@ -1,0 +1,64 @@
+import { inject, onMounted, onScopeDispose, type ShallowRef } from 'vue'
+import { ownerWindowOf } from '../model/ownerWindow'
+import { animationDocumentsKey, createAnimationViews, plainDocuments } from './animation/animationDocuments'
+import { createLayerMedia } from './media/layerMedia'
+import { createMediaAspects } from './media/mediaAspects'
+import { plainSound } from './soundOutput'
+import type { EditorPreviewProps, Size } from './stageContract'
+import { useFrameLoop } from './sync/frameLoop'
+import { createStageSync } from './sync/stageSync'
+
+let previewsMade = 0
+
+interface Options {
+  props: EditorPreviewProps
+  stage: Readonly<ShallowRef<HTMLElement | null>>
+  stageSize: Readonly<ShallowRef<Size>>
+}
+
+/** Runs a preview: frame after frame, from its mounting until it goes away. */
+export function usePreviewSync({ props, stage, stageSize }: Options) {
+  const { comp, playback } = props
+  const sound = plainSound
+  const aspects = createMediaAspects()
+  const inkSizes = new Map<string, Size>()
+  const media = createLayerMedia({ comp, playback, sound, aspects, isMuted: () => props.muted ?? false })
+  const { syncFrame, ...shown } = createStageSync({
+    ...{ comp, playback, media, aspects },
+    animations: createAnimationViews(comp, inject(animationDocumentsKey, plainDocuments)),
+    previewId: ++previewsMade,
+    stageElement: () => stage.value,
+    stageSize: () => stageSize.value,
+    inkSize: clipId => inkSizes.get(clipId),
+  })
+
+  onMounted(() => {
+    playback.setReadiness((_timeMs, { place }) => {
+      if (place) syncFrame()
+      return media.awaited()
+    })
+  })
+  const stopListening = sound.onAudioEngineRebuilt(media.reset)
+  onScopeDispose(() => {
+    playback.setReadiness(null)
+    stopListening()
+    media.reset()
+  })
+
+  useFrameLoop({
+    draw: syncFrame,
+    timeMs: () => playback.displayMs.value,
+    isPlaying: () => playback.playing.value,
+    isUnderLoad: () => false,
+    view: () => ownerWindowOf(stage.value),
+  })
+
+  /** Effects need a title's size, and get it before the title is painted for the first time. */
+  function noteInkSize(clipId: string, size: Size | null) {
+    if (size) inkSizes.set(clipId, size)
+    else inkSizes.delete(clipId)
+    if (size) syncFrame()
+  }
+
+  return { ...shown, aspects, noteInkSize }
+}

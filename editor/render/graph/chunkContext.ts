@@ -1,0 +1,58 @@
+import type { FrameGrid } from '../plan/frameGrid'
+import type { FrameSpan } from '../plan/boundaries'
+import type { LutList, SourceList } from '../plan/planParts'
+import type { RenderPlanOptions } from '../plan/planOptions'
+import type { EditorClip } from '../../model/types'
+import { num, secondsText } from '../../model/numbers'
+import type { FilterGraph } from './filterGraph'
+
+/** What stays the same while the plan of one composition is written. */
+export interface PlanContext {
+  width: number
+  height: number
+  grid: FrameGrid
+  options: RenderPlanOptions
+  sources: SourceList
+  luts: LutList
+}
+
+/** What the graph of one chunk is written with. */
+export interface ChunkContext extends PlanContext {
+  graph: FilterGraph
+  span: FrameSpan
+}
+
+/**
+ * A picture stream on its way through a graph. Its frames are numbered from 0 in a time base of one frame, so
+ * nothing is ever rounded; `first` is the frame of the timeline that comes first.
+ */
+export interface Layer {
+  clip: EditorClip
+  stream: string
+  first: number
+  frames: number
+  w: number
+  h: number
+}
+
+/** Clip time in seconds, as an expression for the filters of a stream that starts at a frame. */
+export function clipTime(grid: FrameGrid, clip: EditorClip, first: number, time = 't'): string {
+  const startMs = grid.msAt(first) - clip.startMs
+  return Math.abs(startMs) < 0.05 ? time : `(${time}+${secondsText(startMs)})`
+}
+
+export const layerTime = ({ grid }: PlanContext, { clip, first }: Layer) => clipTime(grid, clip, first)
+
+/** Makes one frame last for many. */
+export function repeated({ grid }: PlanContext, frames: number): string {
+  return `loop=loop=-1:size=1,settb=1/${num(grid.fps)},setpts=N,trim=end_frame=${num(frames)}`
+}
+
+/** A plain colour. */
+export function plain({ grid }: PlanContext, color: string, w: number, h: number, frames: number): string {
+  return `color=${color}:s=${num(w)}x${num(h)}:r=${num(grid.fps)},trim=end_frame=${num(frames)}`
+}
+
+/** The frames of a layer from its nth on, as a stream that starts anew. */
+export const fromFrame = (first: number, end: number) =>
+  `trim=start_frame=${num(first)}:end_frame=${num(end)},setpts=PTS-STARTPTS`

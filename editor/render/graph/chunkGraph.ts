@@ -1,0 +1,92 @@
+import type { RenderChunk } from '../../../bridge/renderPlan'
+import { xfadeFilter } from '../../model/clipTransitions'
+import { num } from '../../model/numbers'
+import type { EditorClip } from '../../model/types'
+import type { FrameSpan } from '../plan/boundaries'
+import type { PlanLayers } from '../plan/layers'
+import type { MainSegment } from '../plan/mainSegments'
+import type { ChunkContext, PlanContext } from './chunkContext'
+import { FilterGraph } from './filterGraph'
+import { joined, type Joiner, type JoinPart } from './joins'
+import { blackPicture, mainPicture } from './mainLayer'
+import { placeOverlayClip } from './overlayClips'
+import { placeOverlayPicture } from './overlayPictures'
+
+/** The video graph of some frames of the timeline: the main layer, and above it everything else. */
+export function buildChunkGraph(
+  plan: PlanContext,
+  span: FrameSpan,
+  segments: readonly MainSegment[],
+  layers: PlanLayers,
+): RenderChunk {
+  const graph = new FilterGraph()
+  const context: ChunkContext = { ...plan, graph, span }
+  const { grid } = plan
+  const frames = span.to - span.from
+
+  let picture = joined(mainParts(context, segments), pictureJoiner(context))
+  for (const clip of layers.above) picture = placeLayer(context, picture, clip)
+  picture = placeTexts(context, picture, layers.texts)
+  const exact = ['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${num(frames)}`, 'setpts=PTS-STARTPTS']
+  const out = graph.chain(picture, ['format=yuv420p', ...exact], '[vout]')
+
+  return {
+    offsetMs: Math.round(grid.msAt(span.from)),
+    durationMs: Math.round(grid.msAt(frames)),
+    frames,
+    inputs: graph.inputs,
+    filterComplex: graph.toString(),
+    out,
+  }
+}
+
+/** The segments that show within the chunk, each with its exact frames and those that it shares with the one before. */
+function mainParts(context: ChunkContext, segments: readonly MainSegment[]): JoinPart[] {
+  const { grid, span } = context
+  const inChunk = (ms: number) => Math.min(span.to, Math.max(span.from, grid.frameAt(ms)))
+  return segments.flatMap(({ clip, fromMs, toMs, transition }, i): JoinPart[] => {
+    const before = segments[i - 1]?.transition
+    const first = inChunk(before?.startMs ?? fromMs)
+    const length = inChunk(transition?.endMs ?? toMs) - first
+    if (length <= 0) return []
+    const stream = clip
+      ? mainPicture(context, { clip, first, frames: length })
+      : blackPicture(context, length)
+    return [{ stream, length, overlap: before ? inChunk(before.endMs) - first : 0, transition: before?.name }]
+  })
+}
+
+function pictureJoiner({ graph, grid }: ChunkContext): Joiner {
+  const fps = num(grid.fps)
+  const seconds = (frames: number) => num(frames / grid.fps, 6)
+  return {
+    concat: streams => graph.chain(streams, [`concat=n=${num(streams.length)}`, `fps=${fps}`]),
+    cross(left, right, at, { overlap, transition = 'fade' }) {
+      const times = `duration=${seconds(overlap)}:offset=${seconds(at)}`
+      return graph.chain([left, right], [`xfade=${xfadeFilter(transition)}:${times}`, `fps=${fps}`])
+    },
+  }
+}
+
+/** Footage between the pictures that lie under and over it, or a shape. */
+function placeLayer(context: ChunkContext, under: string, clip: EditorClip): string {
+  const drawn = (role?: 'under' | 'over') => (picture: string) =>
+    (context.options.textOverlays ?? []).reduce(
+      (result, patch, place) =>
+        patch.clipId === clip.id && patch.role === role
+          ? placeOverlayPicture(context, result, patch, place, clip)
+          : result,
+      picture,
+    )
+  if (clip.sourceType === 'shape') return drawn()(under)
+  return drawn('over')(placeOverlayClip(context, drawn('under')(under), clip))
+}
+
+/** Texts lie over everything, in the order in which they were drawn. */
+function placeTexts(context: ChunkContext, under: string, texts: readonly EditorClip[]): string {
+  const clips = new Map(texts.map(clip => [clip.id, clip]))
+  return (context.options.textOverlays ?? []).reduce((picture, patch, place) => {
+    const clip = clips.get(patch.clipId)
+    return clip && !patch.role ? placeOverlayPicture(context, picture, patch, place, clip) : picture
+  }, under)
+}

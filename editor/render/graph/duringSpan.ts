@@ -1,0 +1,34 @@
+import { clamp, num } from '../../model/numbers'
+import { fromFrame, type ChunkContext, type Layer } from './chunkContext'
+
+/** Changes a layer only while an effect can be seen; the frames around it pass by. Times are clip times. */
+export function duringSpan(
+  context: ChunkContext,
+  layer: Layer,
+  { fromMs, toMs }: { fromMs: number; toMs: number },
+  change: (part: Layer) => Layer,
+): Layer {
+  const { graph, grid } = context
+  const frameOf = (clipMs: number) => ((clipMs + layer.clip.startMs) * grid.fps) / 1000 - layer.first
+  const from = clamp(Math.floor(frameOf(fromMs)), 0, layer.frames)
+  const to = clamp(Math.ceil(frameOf(toMs)) + 1, 0, layer.frames)
+  if (to <= from) return layer
+  if (from === 0 && to === layer.frames) return change(layer)
+
+  let rest = layer.stream
+  const take = (start: number, end: number) => {
+    if (end === layer.frames) return graph.chain(rest, [fromFrame(start, end)])
+    const [part, others] = graph.split(rest)
+    rest = others
+    return graph.chain(part, [fromFrame(start, end)])
+  }
+  const before = from > 0 ? [take(0, from)] : []
+  const part = take(from, to)
+  const after = to < layer.frames ? [take(to, layer.frames)] : []
+  const changed = change({ ...layer, stream: part, first: layer.first + from, frames: to - from })
+  const parts = [...before, changed.stream, ...after]
+  return {
+    ...layer,
+    stream: graph.chain(parts, [`concat=n=${num(parts.length)}`, `settb=1/${num(grid.fps)}`]),
+  }
+}

@@ -1,0 +1,124 @@
+import { isImageMime } from '../../model/media'
+import { clamp, num } from '../../model/numbers'
+import { keyframeExpr } from '../../model/motion/keyframeExpr'
+import type { EditorClip } from '../../model/types'
+import type { SourceFacts } from '../plan/planOptions'
+import { sourceEndMs, sourceMsAt, speedSteps, type ClipStretch } from '../sourceTime'
+import { repeated, type ChunkContext } from './chunkContext'
+
+/** Enough to hold the frame before a cut, even of a slow screen recording. */
+const LEAD_MS = 250
+
+export interface FootagePiece {
+  clip: EditorClip
+  first: number
+  frames: number
+}
+
+/** Even, as 4:2:0 wants it. */
+export const even = (value: number) => Math.max(2, Math.round(value / 2) * 2)
+
+function matrixOptions(facts: SourceFacts | undefined, isImage: boolean): string {
+  if (isImage) return ':out_color_matrix=bt709:out_range=tv'
+  return facts?.matrix ? `:in_color_matrix=${facts.matrix}:out_color_matrix=bt709:out_range=tv` : ''
+}
+
+/** Fits a picture whole into a frame, on black. */
+export function fitInside(w: number, h: number, facts: SourceFacts | undefined, isImage = false): string[] {
+  const matrix = matrixOptions(facts, isImage)
+  if (!facts) {
+    const size = `w='2*round(min(${num(w)},${num(h)}*dar)/2)':h='2*round(min(${num(h)},${num(w)}/dar)/2)'`
+    return [`scale=${size}${matrix}`, `pad=${num(w)}:${num(h)}:-1:-1`]
+  }
+  const aspect = facts.w / facts.h
+  const inner = { w: even(Math.min(w, h * aspect)), h: even(Math.min(h, w / aspect)) }
+  const fills = w - inner.w <= 2 && h - inner.h <= 2
+  if (fills) return [`scale=${num(w)}:${num(h)}${matrix}`]
+  return [`scale=${num(inner.w)}:${num(inner.h)}${matrix}`, `pad=${num(w)}:${num(h)}:-1:-1`]
+}
+
+/** Fills a box with a picture and cuts off what reaches over. */
+export function fillBox(w: number, h: number, facts: SourceFacts | undefined, isImage = false): string[] {
+  const size = `w='max(${num(w)},2*ceil(${num(h)}*dar/2))':h='max(${num(h)},2*ceil(${num(w)}/dar/2))'`
+  return [`scale=${size}${matrixOptions(facts, isImage)}`, `crop=${num(w)}:${num(h)}`]
+}
+
+/**
+ * Exactly the wanted frames of a clip. Each shows the footage of the middle of its time, so that a time in whole
+ * milliseconds never falls on the frame next to the one that was meant. Where the source has nothing to show, its
+ * first or last frame stands still.
+ */
+export function footage(
+  context: ChunkContext,
+  piece: FootagePiece,
+  fit: readonly string[],
+  format = 'yuv420p',
+): string {
+  const { graph, sources } = context
+  const { clip, frames } = piece
+  const source = sources.footage(clip)
+  const finish = ['setsar=1', `format=${format}`]
+  if (isImageMime(clip.mimeType)) {
+    const input = graph.video({ source, loopImage: true, durS: 0.01 })
+    return graph.chain(input, [...fit, ...finish, repeated(context, frames)])
+  }
+  const { fps } = context.grid
+  const stretch = stretchOf(context, piece)
+  const { fromMs, toMs } = sourceStretch(clip, stretch)
+  const input = graph.video({
+    source,
+    seekS: fromMs / 1000,
+    durS: Math.max(LEAD_MS, toMs - fromMs) / 1000,
+    ...(clip.alphaVideo && { decoder: 'libvpx-vp9' as const }),
+  })
+  const exact = [`tpad=stop=-1:stop_mode=clone`, `trim=end_frame=${num(frames)}`]
+  const shown = graph.chain(input, [
+    speedFilter(clip, stretch, fromMs),
+    `fps=${num(fps)}:start_time=0`,
+    ...fit,
+    ...finish,
+    ...exact,
+    clip.reversed && 'reverse',
+  ])
+  if (toMs < sourceEndMs(clip) - 1000) return shown
+  // A film can end before its sound does, and then there may be no frame that could stand still.
+  const { w, h } = sizeOf(fit)
+  const black = graph.chain([], [`color=black:s=${w}x${h}:r=${num(fps)}`, ...finish])
+  return graph.chain([shown, black], ['concat', `settb=1/${num(fps)}`, `trim=end_frame=${num(frames)}`])
+}
+
+function sizeOf(fit: readonly string[]) {
+  const [, w = '', h = ''] = /^(?:pad|crop|scale)=(\d+):(\d+)/.exec(fit.at(-1) ?? '') ?? []
+  return { w, h }
+}
+
+function stretchOf({ grid }: ChunkContext, { clip, first, frames }: FootagePiece): ClipStretch {
+  return { fromMs: grid.msAt(first) - clip.startMs, toMs: grid.msAt(first + frames) - clip.startMs }
+}
+
+/** What has to be read of the source. */
+function sourceStretch(clip: EditorClip, stretch: ClipStretch): ClipStretch {
+  const [a, b] = [sourceMsAt(clip, stretch.fromMs), sourceMsAt(clip, stretch.toMs)]
+  const endMs = sourceEndMs(clip)
+  const fromMs = clamp(Math.min(a, b) - LEAD_MS, 0, Math.max(0, endMs - 2 * LEAD_MS))
+  return { fromMs: Math.round(fromMs), toMs: Math.ceil(clamp(Math.max(a, b), fromMs, endMs)) }
+}
+
+/**
+ * Gives frames the time at which they show, counted from the first wanted one; those before it get times below 0.
+ * `readFromMs` is the time in the source at which the stream starts. Backwards clips come out forwards here.
+ */
+export function speedFilter(clip: EditorClip, stretch: ClipStretch, readFromMs: number): string {
+  const { speed = 1, speedCurve, reversed } = clip
+  if (!speedCurve) {
+    const shownFromMs = sourceMsAt(clip, reversed ? stretch.toMs : stretch.fromMs)
+    const offset = `PTS-${num((shownFromMs - readFromMs) / 1000, 6)}/TB`.replace('--', '+')
+    return speed === 1 ? `setpts='${offset}'` : `setpts='(${offset})/${num(speed, 6)}'`
+  }
+  const steps = speedSteps(clip, stretch).map(({ clipMs, sourceMs }) => ({
+    atMs: sourceMs - readFromMs,
+    easing: 'linear',
+    value: (reversed ? stretch.toMs - clipMs : clipMs - stretch.fromMs) / 1000,
+  }))
+  return `setpts='${keyframeExpr(reversed ? steps.reverse() : steps, 'T')}/TB'`
+}

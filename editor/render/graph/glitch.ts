@@ -1,0 +1,83 @@
+import { fxClockExpr, presenceLevelExpr } from '../../model/fx/levels'
+import { fxStrength } from '../../model/fx/span'
+import { num } from '../../model/numbers'
+import type { FxSpan } from '../../model/types'
+import { clipTime, plain, type ChunkContext, type Layer } from './chunkContext'
+import { FROM_RGBA, TO_RGB, TO_RGBA, TO_YUV } from './colourSpace'
+
+interface GlitchReach {
+  /** Height of the strips that jump. */
+  bandPx: number
+  /** How far they jump and how far the colours part; expressions of "T". */
+  shiftPx: string
+  splitPx: string
+}
+
+/**
+ * Shoves strips of a picture sideways and parts their colours. Each plane of the picture is displaced by the same
+ * plane of a small map that is worked out for each frame.
+ */
+function displaced(
+  context: ChunkContext,
+  layer: Layer,
+  clock: string,
+  { bandPx, shiftPx, splitPx }: GlitchReach,
+  format: 'gbrp' | 'gbrap',
+): string {
+  const { graph } = context
+  const { w, h, frames } = layer
+  const bands = Math.ceil(h / bandPx)
+  const jump = `(${shiftPx})*sin(Y*12.9898+floor((${clock})*18)*4.1414)`
+  const split = `(${splitPx})`
+  const planes = [`r='128+${jump}+${split}'`, `g='128+${jump}'`, `b='128+${jump}-${split}'`]
+  if (format === 'gbrap') planes.push(`a='128+${jump}'`)
+  const map = graph.chain(
+    [],
+    [
+      plain(context, 'gray', 16, bands, frames),
+      `format=${format}`,
+      `geq=${planes.join(':')}`,
+      `scale=${num(w)}:${num(Math.ceil(bands * bandPx))}:flags=neighbor`,
+      `crop=${num(w)}:${num(h)}:0:0:exact=1`,
+      `format=${format}`,
+    ],
+  )
+  const level = graph.chain([], [plain(context, '0x808080@0.502', w, h, frames), `format=${format}`])
+  return graph.chain([layer.stream, map, level], ['displace=edge=smear'])
+}
+
+/** Level and clock of an effect. The map's own expressions call the time "T". */
+function levelOf({ grid }: ChunkContext, { clip, first }: Layer, span: FxSpan) {
+  const time = clipTime(grid, clip, first, 'T')
+  return {
+    level: `${num(fxStrength(span), 4)}*${presenceLevelExpr(span, time)}`,
+    clock: fxClockExpr(span, time),
+  }
+}
+
+export function glitchFootage(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
+  const { graph } = context
+  const { w, h } = layer
+  const { level, clock } = levelOf(context, layer, span)
+  const reach = {
+    bandPx: Math.max(4, h / 24),
+    shiftPx: `${num(0.03 * w, 2)}*${level}`,
+    splitPx: `${num(0.006 * w, 2)}*${level}`,
+  }
+  const rgb = { ...layer, stream: graph.chain(layer.stream, [TO_RGB]) }
+  return { ...layer, stream: graph.chain(displaced(context, rgb, clock, reach, 'gbrp'), [TO_YUV]) }
+}
+
+/** The same for a picture with transparency, whose strips are coarser and jump further. */
+export function glitchPicture(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
+  const { graph } = context
+  const { w, h } = layer
+  const { level, clock } = levelOf(context, layer, span)
+  const reach = {
+    bandPx: Math.max(3, h / 9),
+    shiftPx: `${num(0.06 * w, 2)}*${level}`,
+    splitPx: `${num(Math.max(1, 0.01 * w), 2)}*${level}`,
+  }
+  const rgba = { ...layer, stream: graph.chain(layer.stream, [TO_RGBA]) }
+  return { ...layer, stream: graph.chain(displaced(context, rgba, clock, reach, 'gbrap'), [FROM_RGBA]) }
+}

@@ -1,0 +1,55 @@
+import { fxSpansOfMode, isAtmosFx } from '../../model/fx/catalog'
+import { presenceLevelExpr } from '../../model/fx/levels'
+import { fxStrength } from '../../model/fx/span'
+import { activeLookEffects, DEFAULT_DUOTONE } from '../../model/look/lookEffects'
+import { clamp } from '../../model/numbers'
+import type { FxSpan, LookEffect } from '../../model/types'
+import { layerTime, plain, type ChunkContext, type Layer } from './chunkContext'
+import { duringSpan } from './duringSpan'
+import { glitchFootage } from './glitch'
+import { greyLevels } from './levels'
+import { lookEffectFilter } from './lookEffects'
+import { spotlightStage, weatherStage } from './weather'
+
+/** Puts a clip's look effects on its picture, then those of its timed effects that last for a while. */
+export function applyLayerEffects(context: ChunkContext, layer: Layer): Layer {
+  let result = layer
+  for (const effect of activeLookEffects(layer.clip)) result = lookEffectFilter(context, result, effect)
+  for (const span of fxSpansOfMode(layer.clip, 'presence')) {
+    const reach = { fromMs: span.startMs, toMs: span.startMs + span.durationMs }
+    result = duringSpan(context, result, reach, part => timedEffect(context, part, span))
+  }
+  return result
+}
+
+function timedEffect(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
+  const { type, params } = span
+  const strength = fxStrength(span)
+  const level = presenceLevelExpr(span, layerTime(context, layer))
+  if (isAtmosFx(type)) {
+    return type === 'spotlight'
+      ? spotlightStage(context, layer, span, level)
+      : weatherStage(context, layer, span, type, level)
+  }
+  if (type === 'glitch') return glitchFootage(context, layer, span)
+
+  const colorOr = (value: unknown, standard: string) =>
+    typeof value === 'string' && value ? value : standard
+  const [dark, light] = DEFAULT_DUOTONE
+  const effect: LookEffect = {
+    type,
+    amount: clamp(strength, 0, 1),
+    ...(type === 'duotone' && { colors: [colorOr(params.shadow, dark), colorOr(params.highlight, light)] }),
+  }
+  const [untouched, copy] = context.graph.split(layer.stream)
+  const changed = lookEffectFilter(context, { ...layer, stream: copy }, effect)
+  return { ...layer, stream: mixed(context, layer, untouched, changed.stream, level) }
+}
+
+/** Lets an effect come and go: its result lies over the untouched picture, as opaque as the level says. */
+function mixed(context: ChunkContext, layer: Layer, under: string, over: string, level: string): string {
+  const { graph } = context
+  const { w, h, frames } = layer
+  const mask = graph.chain([], [plain(context, 'white', w, h, frames), 'format=gray', greyLevels(level)])
+  return graph.chain([under, graph.chain([over, mask], ['alphamerge'])], ['overlay=shortest=1'])
+}

@@ -1,0 +1,99 @@
+import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
+import { isAudioMime, isImageMime } from '../../model/media'
+import { clamp, num, secondsText } from '../../model/numbers'
+import type { EditorClip, Keyframe } from '../../model/types'
+import { clipTime, plain, type ChunkContext, type Layer } from './chunkContext'
+import { gradeFilterChain } from './colourTables'
+import { even, fitInside, footage, type FootagePiece } from './footage'
+import { fxRampExprs } from './fxRampExprs'
+import { fadeExpr, opacityExpr, pictureLevels, product } from './levels'
+import { applyLayerEffects } from './layerEffects'
+
+/** A part of the main layer as it lies in the frame. It has no transparency: behind it all is black. */
+export function mainPicture(context: ChunkContext, piece: FootagePiece): string {
+  const { graph, grid, width, height, options, luts } = context
+  const { clip, first, frames } = piece
+  if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
+
+  const time = clipTime(grid, clip, first)
+  const ramp = fxRampExprs(clip, 'main', width, height, time)
+  const moves = ramp.scale !== null || isAnimatedZoom(clip)
+  const facts = options.sourceDims?.[clip.id]
+  const isImage = isImageMime(clip.mimeType)
+  const fit = moves
+    ? fitInside(width, height, facts, isImage)
+    : staticKenBurnsFilter(clip, width, height, (w, h) => fitInside(w, h, facts, isImage))
+  const shown = clip.alphaVideo ? overBlack(context, piece, fit) : footage(context, piece, fit)
+
+  const gain = product([opacityExpr(clip, time), fadeExpr(clip, time), ramp.alpha])
+  const stream = graph.chain(shown, [
+    ...gradeFilterChain(clip, luts),
+    moves && keyframedKenBurnsFilter(context, piece),
+    (gain ?? ramp.flash) && pictureLevels({ gain: gain ?? '1', flash: ramp.flash }),
+  ])
+  const layer: Layer = { clip, stream, first, frames, w: width, h: height }
+  return applyLayerEffects(context, layer).stream
+}
+
+export function blackPicture(context: ChunkContext, frames: number): string {
+  const { graph, width, height } = context
+  return graph.chain([], [plain(context, 'black', width, height, frames), 'format=yuv420p', 'setsar=1'])
+}
+
+function overBlack(context: ChunkContext, piece: FootagePiece, fit: readonly string[]): string {
+  const picture = footage(context, piece, fit, 'yuva420p')
+  return context.graph.chain([blackPicture(context, piece.frames), picture], ['overlay'])
+}
+
+/** Zoom and place of the main picture, which never gets smaller than the frame. */
+function isAnimatedZoom({ keyframes = [] }: EditorClip): boolean {
+  const place = ({ xPct = 50, yPct = 50, scale = 1 }: Keyframe) => `${xPct} ${yPct} ${scale}`
+  const [first] = keyframes
+  return first !== undefined && keyframes.some(keyframe => place(keyframe) !== place(first))
+}
+
+/** Fits the picture for a zoom that stands still: at its full size at once, so that it stays sharp. */
+export function staticKenBurnsFilter(
+  clip: EditorClip,
+  width: number,
+  height: number,
+  fit: (w: number, h: number) => string[],
+): string[] {
+  const { xPct = 50, yPct = 50, scale = 1 } = clip.keyframes?.[0] ?? clip.transform ?? {}
+  if (scale <= 1.001) return fit(width, height)
+  const [w, h] = [even(width * scale), even(height * scale)]
+  const x = Math.round(clamp(w / 2 - (xPct / 100) * width, 0, w - width))
+  const y = Math.round(clamp(h / 2 - (yPct / 100) * height, 0, h - height))
+  return [...fit(w, h), `crop=${num(width)}:${num(height)}:${num(x)}:${num(y)}`]
+}
+
+/** A zoom that moves, in fractions of pixels, so that slow ones don't tremble. */
+export function keyframedKenBurnsFilter(
+  { grid, width, height }: ChunkContext,
+  { clip, first }: FootagePiece,
+): string {
+  // This filter knows no time, only the number of its frame, counted from 1.
+  const clipS = secondsText(grid.msAt(first) - clip.startMs)
+  const time = `((on-1)/${num(grid.fps)}+${clipS})`
+  const { keyframes = [], transform } = clip
+  const channel = (read: (keyframe: Keyframe) => number, still: number, name: string) =>
+    keyframes.length > 0 ? keyframeChannelExpr(keyframes, read, time, name) : num(still, 5)
+
+  const own = channel(({ scale = 1 }) => Math.max(1, scale), Math.max(1, transform?.scale ?? 1), 'zoom')
+  const ramp = fxRampExprs(clip, 'main', width, height, time).scale
+  const zoom = ramp ? `max(1,(${own})*${ramp})` : `(${own})`
+  const x = channel(({ xPct = 50 }) => xPct, transform?.xPct ?? 50, 'position')
+  const y = channel(({ yPct = 50 }) => yPct, transform?.yPct ?? 50, 'position')
+  const edge = (size: number, pct: string) =>
+    `clip(${num(size)}/2-(${pct})*${num(size / 100, 4)}/${zoom},0,${num(size)}-${num(size)}/${zoom})`
+  const [left, top] = [edge(width, x), edge(height, y)]
+  const [right, bottom] = [`${left}+${num(width)}/${zoom}`, `${top}+${num(height)}/${zoom}`]
+  const corners = [
+    [left, top],
+    [right, top],
+    [left, bottom],
+    [right, bottom],
+  ]
+  const places = corners.map(([cx, cy], i) => `x${i}='${cx}':y${i}='${cy}'`)
+  return `perspective=${places.join(':')}:interpolation=linear:eval=frame`
+}

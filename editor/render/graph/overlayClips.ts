@@ -1,0 +1,101 @@
+import { isImageMime } from '../../model/media'
+import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
+import { defaultTransform } from '../../model/motion/transform'
+import type { EditorClip, Keyframe } from '../../model/types'
+import { clipTime, layerTime, plain, type ChunkContext, type Layer } from './chunkContext'
+import { gradeFilterChain } from './colourTables'
+import { even, fillBox, footage } from './footage'
+import { framed, frameMaskFilter } from './frameMask'
+import { fxRampExprs, type FxRampExprs } from './fxRampExprs'
+import { applyLayerEffects } from './layerEffects'
+import { fadeExpr, greyLevels, opacityExpr, pictureLevels, product } from './levels'
+import { anchorExpr, growthFilters, placed, rotationFilter } from './placing'
+import { shownFrames } from './shownFrames'
+
+const SMALLEST_SCALE = 0.02
+
+const transformOf = (clip: EditorClip) => clip.transform ?? defaultTransform(false)
+
+/** The largest that keyframes make the layer: it is prepared at that size and only ever made smaller. */
+function largestScale(clip: EditorClip): number {
+  const scales = (clip.keyframes ?? []).map(({ scale }) => scale ?? transformOf(clip).scale)
+  return Math.max(SMALLEST_SCALE, ...(scales.length > 0 ? scales : [transformOf(clip).scale]))
+}
+
+/** The box of an overlay in pixels, before it grows or shrinks. */
+function boxOf({ width, options }: ChunkContext, clip: EditorClip): { w: number; h: number } {
+  const w = even(width * largestScale(clip))
+  if (clip.frame?.shape === 'circle') return { w, h: w }
+  const facts = options.sourceDims?.[clip.id]
+  return { w, h: even(w / Math.max(0.05, facts ? facts.w / Math.max(1, facts.h) : 16 / 9)) }
+}
+
+/** Draws footage of an upper layer over the picture so far. */
+export function placeOverlayClip(context: ChunkContext, under: string, clip: EditorClip): string {
+  const shown = shownFrames(context, clip)
+  if (!shown) return under
+  const { graph, grid, luts, options, span, width, height } = context
+  const box = boxOf(context, clip)
+  const isImage = isImageMime(clip.mimeType)
+  const fit = fillBox(box.w, box.h, options.sourceDims?.[clip.id], isImage)
+  const hasAlpha = clip.alphaVideo || (isImage && clip.mimeType !== 'image/jpeg')
+  const source = footage(context, { clip, ...shown }, fit, hasAlpha ? 'yuva420p' : 'yuv420p')
+
+  let layer: Layer = { clip, stream: source, ...shown, ...box }
+  const time = layerTime(context, layer)
+  const ramp = fxRampExprs(clip, 'video', width, height, time)
+  const alphas: string[] = []
+  if (hasAlpha) {
+    const [color, alpha] = graph.split(source)
+    alphas.push(graph.chain(alpha, ['alphaextract']))
+    layer = { ...layer, stream: graph.chain(color, ['format=yuv420p']) }
+  }
+  const flash = ramp.flash && pictureLevels({ flash: ramp.flash })
+  layer.stream = graph.chain(layer.stream, [...gradeFilterChain(clip, luts), flash])
+  layer = applyLayerEffects(context, layer)
+  if (clip.frame) {
+    layer.stream = framed(context, layer.stream, clip.frame, layer)
+    alphas.push(frameMaskFilter(context, clip.frame, layer))
+  }
+  const gain = product([opacityExpr(clip, time), fadeExpr(clip, time), ramp.alpha])
+  layer.stream = withAlpha(context, layer, alphas, gain)
+
+  const growth = growthOf(context, layer, ramp)
+  const turned = rotationFilter(context, layer, growth?.box ?? box)
+  if (growth || turned) layer.stream = graph.chain(layer.stream, [...(growth?.filters ?? []), turned])
+
+  const chunkTime = clipTime(grid, clip, span.from)
+  const anchor = anchorExpr(clip, context, chunkTime, transformOf(clip))
+  const { dx, dy } = fxRampExprs(clip, 'video', width, height, chunkTime)
+  return placed(context, under, layer, { x: anchor.x + dx, y: anchor.y + dy })
+}
+
+/** Gives a picture its transparency: the planes multiplied, and a gain over time. */
+function withAlpha(
+  context: ChunkContext,
+  layer: Layer,
+  planes: readonly string[],
+  gain: string | null,
+): string {
+  const { graph } = context
+  if (planes.length === 0 && !gain) return graph.chain(layer.stream, ['format=yuva420p'])
+  const white = () =>
+    graph.chain([], [plain(context, 'white', layer.w, layer.h, layer.frames), 'format=gray'])
+  const plane = planes.length
+    ? planes.reduce((a, b) => graph.chain([a, b], ['blend=all_mode=multiply']))
+    : white()
+  const alpha = gain ? graph.chain(plane, [greyLevels(gain)]) : plane
+  return graph.chain([layer.stream, alpha], ['alphamerge'])
+}
+
+function growthOf(context: ChunkContext, layer: Layer, ramp: FxRampExprs) {
+  const { clip } = layer
+  const largest = largestScale(clip)
+  const read = ({ scale }: Keyframe) => Math.max(SMALLEST_SCALE, scale ?? transformOf(clip).scale) / largest
+  const keyframes = clip.keyframes ?? []
+  const own = keyframes.some(keyframe => read(keyframe) !== 1)
+    ? keyframeChannelExpr(keyframes, read, layerTime(context, layer), 'size')
+    : null
+  const scale = product([own, ramp.scale])
+  return scale ? growthFilters(scale, ramp.relMax, layer) : null
+}

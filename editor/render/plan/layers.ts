@@ -1,0 +1,56 @@
+import { clipEndMs } from '../../model/media'
+import type { EditorClip, EditorComposition, EditorTrack } from '../../model/types'
+
+/** The clips that are seen or heard, by the part they play. */
+export interface PlanLayers {
+  mainTrack: EditorTrack | undefined
+  /** Clips of the layers that are switched on. */
+  enabled: EditorClip[]
+  /** Footage of the main layer, in time. */
+  main: EditorClip[]
+  /** Footage and shapes above the main layer, in drawing order. */
+  above: EditorClip[]
+  texts: EditorClip[]
+  /** In time. */
+  music: EditorClip[]
+  /** When the last clip of any kind ends. */
+  endMs: number
+  /** When the last clip that can be seen ends. */
+  pictureEndMs: number
+}
+
+export const isFootage = (clip: EditorClip) => clip.sourceType === 'file'
+export const isShape = (clip: EditorClip) => clip.sourceType === 'shape' && clip.shape !== undefined
+
+export function hasWords({ sourceType, text }: EditorClip): boolean {
+  if (sourceType !== 'text' || !text) return false
+  return Boolean(text.content.trim()) || Boolean(text.captionAnim?.words.length)
+}
+
+const byStart = (a: EditorClip, b: EditorClip) => a.startMs - b.startMs
+const latestEnd = (clips: readonly EditorClip[]) =>
+  clips.reduce((end, clip) => Math.max(end, clipEndMs(clip)), 0)
+
+export function planLayers({ tracks, clips }: Pick<EditorComposition, 'tracks' | 'clips'>): PlanLayers {
+  const trackOf = new Map(tracks.map(track => [track.id, track]))
+  const kindOf = (clip: EditorClip) => trackOf.get(clip.trackId)?.kind
+  const mainTrack = tracks.find(track => track.isMain) ?? tracks.find(track => track.kind === 'video')
+  const enabled = clips.filter(clip => !trackOf.get(clip.trackId)?.disabled)
+
+  const isMain = (clip: EditorClip) => clip.trackId === mainTrack?.id
+  // The first layer of the list is in front, so it is drawn last.
+  const depth = new Map(tracks.map((track, i) => [track.id, -i]))
+  const depthOf = (clip: EditorClip) => depth.get(clip.trackId) ?? 0
+  return {
+    mainTrack,
+    enabled,
+    main: enabled.filter(clip => isMain(clip) && isFootage(clip)).sort(byStart),
+    above: enabled
+      .filter(clip => kindOf(clip) === 'video' && (isShape(clip) || (isFootage(clip) && !isMain(clip))))
+      .sort((a, b) => depthOf(a) - depthOf(b) || byStart(a, b)),
+    texts: enabled.filter(hasWords),
+    music: enabled.filter(clip => kindOf(clip) === 'audio' && isFootage(clip)).sort(byStart),
+    endMs: latestEnd(enabled),
+    pictureEndMs: latestEnd(enabled.filter(clip => ['video', 'text'].includes(kindOf(clip) ?? ''))),
+  }
+}

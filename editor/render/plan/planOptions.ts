@@ -1,0 +1,42 @@
+import type { RenderAudioFormat, RenderContainer, RenderPlan } from '../../../bridge/renderPlan'
+import type { OverlayPatch } from '../overlayPatch'
+
+export interface RenderPlanOptions {
+  /** "export.mp4" when missing. */
+  outputName?: string
+  quality?: string
+  excludeAudio?: boolean
+  audioOnly?: boolean
+  container?: RenderContainer
+  audioFormat?: RenderAudioFormat
+  /** The part of the timeline to render; all of it when missing. */
+  range?: { fromMs: number; toMs: number } | null
+
+  // What the page has prepared, by clip id or pattern key.
+
+  /** Wins over the clips' own addresses. */
+  sourceUrls?: Readonly<Record<string, SourceAddress>>
+  textOverlays?: readonly OverlayPatch[]
+  /** Pictures as plain base64 PNG. */
+  patterns?: Readonly<Record<string, string>>
+  sourceDims?: Readonly<Record<string, SourceFacts>>
+  /** A check only: cloud files may still lack an address, and no pictures are asked for. */
+  assumeAssets?: boolean
+  machine?: { memoryMiB: number; vcpus: number }
+}
+
+export interface SourceAddress {
+  url: string
+  headers?: Record<string, string>
+}
+
+/** What the page knows of a medium, as it displays it. */
+export interface SourceFacts {
+  w: number
+  h: number
+  /** The colour matrix, where it is not BT.709. */
+  matrix?: 'bt601' | 'bt2020'
+}
+
+/** A plan, or the reasons why this device can't render the composition. */
+export type RenderPlanOutcome = { plan: RenderPlan; reasons: [] } | { plan: null; reasons: string[] }

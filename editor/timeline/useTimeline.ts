@@ -1,0 +1,113 @@
+import { computed, inject, provide, ref, shallowRef, type InjectionKey } from 'vue'
+import { TRACK_HEIGHTS } from '../model/limits'
+import type { PlaybackClock } from '../model/playbackClock'
+import type { CompositionStore } from '../model/store'
+import type { EditorClip } from '../model/types'
+import { layOutRows } from './geometry/rowLayout'
+import { useKeyboardEdits } from './gestures/keyboardEdits'
+import type { NewLayerIntent } from './gestures/layerUnderPointer'
+import { liveDrag, takePress, usePointer } from './gestures/pointer'
+import { useBlade } from './gestures/useBlade'
+import { useClipDrag } from './gestures/useClipDrag'
+import { useHoldForSpeed } from './gestures/useHoldForSpeed'
+import { useInnerDrags } from './gestures/useInnerDrags'
+import { useLayerDrags } from './gestures/useLayerDrags'
+import { useMarquee } from './gestures/useMarquee'
+import { useSpeedShaping } from './gestures/useSpeedShaping'
+import { useTimelineMenus } from './menus/useTimelineMenus'
+import { useTimelineView, type TimelineElements } from './useTimelineView'
+
+/** What tiles and menus ask of the panel's owner. */
+export interface TimelineRequests {
+  fillSlot(clipId: string): void
+  replaceSource(clipId: string): void
+  openTransition(leftClip: EditorClip): void
+}
+
+export const isMac = /mac/i.test(navigator.platform)
+
+/** Everything that the parts of one timeline share: the view, the gestures, the phases and the menus. */
+export function createTimeline(
+  comp: CompositionStore,
+  playback: PlaybackClock,
+  elements: TimelineElements,
+  requests: TimelineRequests,
+) {
+  const view = useTimelineView(comp, playback, elements)
+  const newLayer = shallowRef<NewLayerIntent | null>(null)
+  const ghostRow = computed(
+    () => newLayer.value && { ...newLayer.value, height: TRACK_HEIGHTS[newLayer.value.kind] },
+  )
+  const rows = computed(() => layOutRows(comp.composition.tracks, ghostRow.value))
+
+  const follow = usePointer(view.ownerWindow)
+  const drag = liveDrag(follow, comp)
+  const clips = useClipDrag({ comp, playback, view, rows, newLayer, follow })
+  const blade = useBlade({ comp, playback, view, rows })
+  const { hold, pressSpeedLine } = useHoldForSpeed({ comp, view, follow, startMoveDrag: clips.startMoveDrag })
+  const shaping = useSpeedShaping(comp, view)
+  const capture = useKeyframeCapture()
+
+  const hoveredClipId = ref<string | null>(null)
+  const selected = computed(() => new Set(comp.selectedClipIds))
+  /** While one clip is being worked on in a phase, the others are dimmed. */
+  const phaseClipId = computed(() => shaping.speedEditClipId.value ?? capture.clipId.value)
+
+  /** Runs a press on a part of a clip; in cut mode it cuts there instead. */
+  function pressOrCut(press: PointerEvent, clip: EditorClip, begin: () => void): void {
+    if (press.button !== 0) return
+    takePress(press)
+    if (blade.cutting.value) blade.bladeCutAt(press, clip)
+    else begin()
+  }
+
+  return {
+    comp,
+    playback,
+    requests,
+    view,
+    rows,
+    ghostRow,
+    clips,
+    blade,
+    hold,
+    shaping,
+    capture,
+    selected,
+    hoveredClipId,
+    phaseClipId,
+    marquee: useMarquee({ comp, view, rows, follow }),
+    inner: useInnerDrags({ comp, playback, view, drag }),
+    layers: useLayerDrags({ comp, view, rows, drag }),
+    keyboard: useKeyboardEdits(comp),
+    menus: useTimelineMenus(comp, view),
+
+    pressClip: (press: PointerEvent, clip: EditorClip) =>
+      pressOrCut(press, clip, () => clips.pressClip(press, clip, isMac)),
+    pressTrimHandle: (press: PointerEvent, clip: EditorClip, edge: 'start' | 'end') =>
+      pressOrCut(press, clip, () => clips.pressTrimHandle(press, clip, edge)),
+    pressFadeHandle: (press: PointerEvent, clip: EditorClip, edge: 'in' | 'out') =>
+      pressOrCut(press, clip, () => clips.pressFadeHandle(press, clip, edge)),
+    pressSpeedLine: (press: PointerEvent, clip: EditorClip) =>
+      pressOrCut(press, clip, () => pressSpeedLine(press, clip)),
+  }
+}
+
+/** The phase in which changes made elsewhere land in a keyframe; the timeline shows which one. */
+function useKeyframeCapture() {
+  return { clipId: ref<string | null>(null), atMs: ref(0) }
+}
+
+export type Timeline = ReturnType<typeof createTimeline>
+
+const timelineKey: InjectionKey<Timeline> = Symbol('timeline')
+
+export function provideTimeline(timeline: Timeline): void {
+  provide(timelineKey, timeline)
+}
+
+export function useTimeline(): Timeline {
+  const timeline = inject(timelineKey)
+  if (!timeline) throw new Error('Parts of the timeline only work inside EditorTimeline')
+  return timeline
+}

@@ -1,0 +1,314 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { chmod, mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { RenderPlan } from '../../bridge/renderPlan'
+import { bundle } from '../testing/bundle'
+import { temporaryFolder } from '../testing/temporary'
+import { listManifests, persist } from './manifest'
+import { ffmpeg, frameColours, loudSpans, makeClip, probe } from './testing/media'
+import { jobsIn, listener, planOf, type Cut } from './testing/plans'
+
+let media: string
+let clips: Record<string, string>
+
+beforeAll(async () => {
+  media = await mkdtemp(join(tmpdir(), 'render-media-'))
+  const [red, blue, mute] = await Promise.all([
+    makeClip(media, "it's 100%d [red], no space left.mp4", { seconds: 2, colour: 'red' }),
+    makeClip(media, 'blue.mp4', { seconds: 2, colour: 'blue', toneHz: 440 }),
+    makeClip(media, 'mute.mp4', { seconds: 1, colour: 'lime', toneHz: null }),
+  ])
+  clips = { red, blue, mute }
+})
+afterAll(() => rm(media, { recursive: true, force: true }))
+
+const cuts: Cut[][] = [
+  [
+    { clip: 'red', frames: 13 },
+    { clip: 'blue', frames: 7 },
+    { clip: 'red', frames: 11 },
+  ],
+  [
+    { clip: 'mute', frames: 9 },
+    { clip: 'blue', frames: 23 },
+  ],
+  [
+    { clip: 'red', frames: 3 },
+    { clip: 'blue', frames: 14 },
+  ],
+]
+
+/** Every frame shows the clip it should, and the blue clips, which alone have a tone, are heard when they are seen. */
+async function expectCuts(path: string) {
+  const colours = await frameColours(path)
+  const expected = cuts.flat().flatMap(({ clip, frames }) => Array<string>(frames).fill(clip))
+  expect(colours.map(({ r, g, b }) => (b > 150 ? 'blue' : g > r ? 'mute' : 'red'))).toEqual(expected)
+
+  const spans = await loudSpans(path)
+  expect(spans).toHaveLength(3)
+  for (const [place, fromFrame] of [13, 40, 66].entries())
+    expect(Math.abs((spans[place]?.fromS ?? 0) - fromFrame / 25)).toBeLessThan(0.012)
+}
+
+test('cuts fall on their frames and the sound stays with them', async () => {
+  const folder = await temporaryFolder()
+  const { events, hear } = listener()
+  const result = await jobsIn(folder, clips).runLocalRenderPlan(planOf(cuts), hear)
+  const path = result?.path ?? ''
+  await expectCuts(path)
+
+  const { streams } = await probe(path)
+  expect(streams[0]).toMatchObject({ codec_name: 'h264', width: 160, height: 90, color_space: 'bt709' })
+  expect(streams[1]).toMatchObject({ codec_name: 'aac', sample_rate: '48000' })
+  expect(await readdir(dirname(path))).not.toContain('chunk-0000.mp4')
+  expect(existsSync(clips.red ?? '')).toBe(true)
+
+  const percents = events.map(event => ('percent' in event ? event.percent : NaN))
+  expect(percents).toEqual(percents.toSorted((a, b) => a - b))
+  expect(events.at(-1)).toMatchObject({ type: 'progress', percent: 100, stage: 'Finished' })
+})
+
+describe('outputs', () => {
+  const soundOnly = { audioOnly: true, chunks: [] }
+  test.each<{ changes: Partial<RenderPlan>; name: string; codecs: string[] }>([
+    { changes: { container: 'webm' }, name: 'My film.webm', codecs: ['vp9', 'opus'] },
+    { changes: { container: 'mkv' }, name: 'My film.mkv', codecs: ['h264', 'aac'] },
+    { changes: { container: 'mov', audio: null }, name: 'My film.mov', codecs: ['h264'] },
+    // The names of a job's own parts must not be taken by its output.
+    { changes: { outputName: 'chunk-0000' }, name: '_chunk-0000.mp4', codecs: ['h264', 'aac'] },
+    {
+      changes: { ...soundOnly, audioFormat: 'mp3', outputName: 'audio' },
+      name: '_audio.mp3',
+      codecs: ['mp3'],
+    },
+    { changes: { ...soundOnly, audioFormat: 'wav' }, name: 'My film.wav', codecs: ['pcm_s16le'] },
+    { changes: { ...soundOnly, audioFormat: 'flac' }, name: 'My film.flac', codecs: ['flac'] },
+    { changes: { ...soundOnly }, name: 'My film.m4a', codecs: ['aac'] },
+  ])('$name', async ({ changes, name, codecs }) => {
+    const plan = planOf(cuts, changes)
+    const result = await jobsIn(await temporaryFolder(), clips).runLocalRenderPlan(plan)
+    const path = result?.path ?? ''
+    expect(path.endsWith(`/${name}`)).toBe(true)
+    const { streams, format } = await probe(path)
+    expect(streams.map(stream => stream.codec_name)).toEqual(codecs)
+    expect(Math.abs(Number(format.duration) - plan.durationMs / 1000)).toBeLessThan(0.05)
+  })
+
+  test('extra aspects are cut from the middle, and one that fails is named', async () => {
+    const plan = planOf(cuts, {
+      extraAspects: [
+        { key: '9:16', width: 90, height: 160 },
+        { key: '1:1', width: 0, height: 0 },
+      ],
+    })
+    const result = await jobsIn(await temporaryFolder(), clips).runLocalRenderPlan(plan)
+    expect(result?.missingVariants).toEqual(['1:1'])
+    expect(result?.variants).toMatchObject([{ key: '9:16', width: 90, height: 160 }])
+    const path = result?.variants?.[0]?.path ?? ''
+    expect(path).toMatch(/My film-9x16\.mp4$/)
+    await expectCuts(path)
+  })
+})
+
+describe('going on after an interruption', () => {
+  test('a killed application resumes to the same film, wherever it was', async () => {
+    const folder = await temporaryFolder()
+    const program = join(folder, 'render.mjs')
+    await bundle(join(import.meta.dirname, 'testing/renderUntilKilled.ts'), program, true)
+    const planFile = join(folder, 'plan.json')
+    const plan = planOf(cuts, { extraAspects: [{ key: '1:1', width: 90, height: 90 }] })
+    await writeFile(planFile, JSON.stringify({ plan, clips }))
+
+    const killEachTime = async (lane: number) => {
+      const dir = join(folder, `lane-${lane}`)
+      await mkdir(dir)
+      for (let run = 0; run < 60; run++) {
+        const child = spawn(process.execPath, [program, dir, planFile], {
+          stdio: ['ignore', 'pipe', 'inherit'],
+        })
+        let said = ''
+        child.stdout.on('data', (text: Buffer) => (said += text.toString()))
+        const closed = once(child, 'close')
+        await Promise.race([once(child.stdout, 'data'), closed])
+        // Each run gets a little further than the one before, so all stages are hit and the job still ends.
+        await Promise.race([wait((run + 1) * 45 + lane * 15), closed])
+        child.kill('SIGKILL')
+        await closed
+        const path = /"path":"(.*?)"/.exec(said)?.[1]
+        if (path) return path
+      }
+      throw new Error('the render never ended')
+    }
+    const paths = await Promise.all([0, 1, 2].map(killEachTime))
+    for (const path of paths) {
+      await expectCuts(path)
+      const left = await readdir(dirname(path))
+      expect(left.filter(name => name.endsWith('.mp4')).sort()).toEqual(['My film-1x1.mp4', 'My film.mp4'])
+    }
+  }, 120_000)
+
+  test('a quit leaves the job to the next start, which does not repeat finished parts', async () => {
+    const folder = await temporaryFolder()
+    const { hear, until } = listener()
+    const first = jobsIn(folder, clips)
+    const run = first.runLocalRenderPlan(planOf(cuts), hear)
+    const closed = expect(run).rejects.toThrow('closed')
+    await until(event => event.type === 'progress' && event.stage.includes('part 2'))
+    expect(await first.pendingLocalRenderPlan()).toBeNull()
+    first.abandonForQuit()
+    await closed
+
+    const next = jobsIn(folder, clips)
+    expect(await next.localRenderStatus()).toBeNull()
+    const pending = await next.pendingLocalRenderPlan()
+    expect(pending).toMatchObject({ outputName: 'My film', durationMs: 3200 })
+    const resumed = listener()
+    const result = await next.resumePendingLocalRenderPlan(resumed.hear)
+    const stages = resumed.events.map(event => ('stage' in event ? event.stage : ''))
+    expect(stages.some(stage => stage.includes('part 1'))).toBe(false)
+    await expectCuts(result?.path ?? '')
+
+    const status = await next.localRenderStatus()
+    expect(status).toMatchObject({ kind: 'done', result })
+    await next.acknowledgeLocalRender(status?.id ?? '')
+    expect(await next.localRenderStatus()).toBeNull()
+    await expect(next.resumePendingLocalRenderPlan()).rejects.toThrow('no interrupted render to resume')
+  })
+})
+
+describe('pause, cancel and a second render', () => {
+  test('a paused render stands still, tells followers so, and goes on', async () => {
+    const jobs = jobsIn(await temporaryFolder(), clips)
+    const { events, hear, until } = listener()
+    const run = jobs.runLocalRenderPlan(planOf(cuts), hear)
+    await until(event => event.type === 'progress' && event.percent >= 8)
+    jobs.pauseLocalRenderPlan()
+    expect(await jobs.localRenderStatus()).toMatchObject({ kind: 'running', paused: true })
+    await expect(jobs.runLocalRenderPlan(planOf(cuts))).rejects.toThrow('already in progress')
+
+    const follower = listener()
+    const followed = jobs.attachLocalRender(follower.hear)
+    expect(follower.events).toMatchObject([{ type: 'progress' }, { type: 'paused', code: 'user' }])
+    const gone = () => {
+      throw new Error('window closed')
+    }
+    void jobs.attachLocalRender(gone)
+    await wait(150)
+    expect(events.at(-1)).toMatchObject({ type: 'paused', code: 'user' })
+
+    jobs.resumeLocalRenderPlan()
+    const result = await run
+    expect(await followed).toEqual(result)
+    expect(events.map(event => event.type)).toContain('resumed')
+    await expectCuts(result?.path ?? '')
+  })
+
+  test('a cancelled render leaves nothing behind, even when paused', async () => {
+    const folder = await temporaryFolder()
+    const jobs = jobsIn(folder, clips)
+    const { hear, until } = listener()
+    const run = jobs.runLocalRenderPlan(planOf(cuts), hear)
+    await until(event => event.type === 'progress' && event.stage.startsWith('Rendering'))
+    jobs.pauseLocalRenderPlan()
+    jobs.cancelLocalRenderPlan()
+    expect(await run).toBeNull()
+    expect(await readdir(join(folder, 'renders'))).toEqual([])
+  })
+})
+
+describe('trouble', () => {
+  /** An FFmpeg that does something else the first time it renders a certain step. */
+  async function ffmpegThatFirst(folder: string, step: string, trouble: string) {
+    const program = join(folder, 'ffmpeg')
+    const once = `if [ ! -e "${folder}/done" ]; then touch "${folder}/done"; ${trouble}; fi`
+    await writeFile(program, `#!/bin/sh\ncase "$*" in *${step}*) ${once};; esac\nexec "${ffmpeg}" "$@"\n`)
+    await chmod(program, 0o755)
+    return program
+  }
+
+  test.each([
+    { name: 'a full disk', trouble: 'echo "No space left on device" >&2; exit 1', paused: 'disk-full' },
+    {
+      name: 'a full disk that FFmpeg thinks nothing of',
+      trouble: 'echo ENOSPC >&2; exit 0',
+      paused: 'disk-full',
+    },
+    { name: 'a killed encoder', trouble: 'kill -9 $$', paused: undefined },
+    { name: 'a part that is too short', trouble: 'exit 0', paused: undefined },
+    { name: 'an encoder that stopped', trouble: 'exec sleep 20', paused: undefined },
+  ])('$name does not end the render', async ({ trouble, paused }) => {
+    const folder = await temporaryFolder()
+    const program = await ffmpegThatFirst(folder, 'chunk-1.graph', trouble)
+    const jobs = jobsIn(folder, clips, program, { stallMs: 1500, watchMs: 100 })
+    const { events, hear } = listener()
+    const result = await jobs.runLocalRenderPlan(planOf(cuts), hear)
+    expect(events.find(event => event.type === 'paused')?.code).toBe(paused)
+    await expectCuts(result?.path ?? '')
+  })
+
+  test('a lost drive pauses the render until it is back', async () => {
+    const folder = await temporaryFolder()
+    const drive = join(folder, 'drive')
+    await mkdir(drive)
+    const onDrive = {
+      ...clips,
+      blue: await makeClip(drive, 'b.mp4', { seconds: 2, colour: 'blue', toneHz: 440 }),
+    }
+    const jobs = jobsIn(folder, onDrive)
+    await rename(drive, `${drive}-away`)
+    const { hear, until } = listener()
+    const run = jobs.runLocalRenderPlan(planOf(cuts), hear)
+    expect(await until(event => event.type === 'paused')).toMatchObject({
+      code: 'source-missing',
+      detail: 'blue',
+    })
+    await rename(`${drive}-away`, drive)
+    await expectCuts((await run)?.path ?? '')
+  })
+
+  test('a render that can not succeed says why, and is not offered again', async () => {
+    const jobs = jobsIn(await temporaryFolder(), clips)
+    const plan = planOf(cuts)
+    for (const chunk of plan.chunks) chunk.filterComplex = '[0:v]scale=nonsense[vout]'
+    const { events, hear } = listener()
+    await expect(jobs.runLocalRenderPlan(plan, hear)).rejects.toThrow('nonsense')
+    expect(events.at(-1)).toMatchObject({ type: 'failed', code: 'ffmpeg-failed' })
+    expect(await jobs.pendingLocalRenderPlan()).toBeNull()
+  })
+})
+
+test('old jobs are deleted once nobody will ask for them', async () => {
+  const folder = await temporaryFolder()
+  const renders = join(folder, 'renders')
+  const result = { path: '/gone', sizeBytes: 1 }
+  const hours = 3_600_000
+  const jobs = [
+    { id: 'failed-new', state: 'failed' as const, ageMs: 23 * hours },
+    { id: 'failed-old', state: 'failed' as const, ageMs: 25 * hours },
+    { id: 'seen', state: 'done' as const, result, acknowledged: true, ageMs: 25 * hours },
+    { id: 'unseen', state: 'done' as const, result, ageMs: 6 * 24 * hours },
+    { id: 'interrupted', state: 'running' as const, ageMs: 6 * 24 * hours },
+    { id: 'forgotten', state: 'running' as const, ageMs: 8 * 24 * hours },
+  ]
+  for (const { ageMs, ...job } of jobs) {
+    await mkdir(join(renders, job.id), { recursive: true })
+    await persist(join(renders, job.id), {
+      ...job,
+      version: 2,
+      createdAt: Date.now() - ageMs,
+      percent: 0,
+      plan: planOf(cuts),
+      sourcePaths: [],
+      chunksDone: [],
+      audioDone: false,
+    })
+  }
+  await jobsIn(folder, clips).sweepOldRenders()
+  const left = await listManifests(renders)
+  expect(left.map(({ manifest }) => manifest.id).sort()).toEqual(['failed-new', 'interrupted', 'unseen'])
+})

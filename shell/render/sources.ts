@@ -1,0 +1,154 @@
+import { createWriteStream, existsSync } from 'node:fs'
+import { rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { RenderPlan, RenderSource } from '../../bridge/renderPlan'
+import { messageOf } from '../calls'
+import type { ActiveRender } from './activeRender'
+import type { RenderDeps } from './deps'
+import { isDiskFull, waitForSpace } from './failurePolicy'
+import { safeName } from './fileNames'
+import { normaliseHeicSource, repeatableStill } from './stills'
+
+const pngStart = Buffer.from('\x89PNG', 'latin1')
+
+/**
+ * Writes the plan's pictures into the job folder and answers the path of each, null for other sources. Each text is
+ * dropped from the plan once it is written: there can be hundreds of megabytes of them.
+ */
+export async function storePictures(plan: RenderPlan, dir: string): Promise<(string | null)[]> {
+  const paths: (string | null)[] = []
+  for (const [index, source] of plan.sources.entries()) {
+    if (!source.data) {
+      paths.push(null)
+      continue
+    }
+    const path = join(dir, `src-${index}.png`)
+    await writeFile(path, decodePng(source.data, `image source ${index} is not a PNG`))
+    source.data = ''
+    paths.push(path)
+  }
+  return paths
+}
+
+export function decodePng(base64: string, refusal: string): Buffer {
+  const picture = Buffer.from(base64, 'base64')
+  if (picture.length < 8 || !picture.subarray(0, 4).equals(pngStart)) throw new Error(refusal)
+  return picture
+}
+
+/** The grant id of a `tovu-local://` address; null for any other. */
+export function grantIdOf(url: string): string | null {
+  const id = /^tovu-local:\/\/([^/?#]*)/i.exec(url)?.[1]
+  if (id === undefined) return null
+  try {
+    return decodeURIComponent(id)
+  } catch {
+    return id
+  }
+}
+
+export type RequestHeaders = Record<string, string> | undefined
+
+/** Brings every source onto the disk. `headers` holds those of each source's requests. */
+export async function fetchSources(
+  job: ActiveRender,
+  ffmpeg: string,
+  headers: readonly RequestHeaders[],
+  pathForGrant: RenderDeps['pathForGrant'],
+): Promise<void> {
+  const { plan, sourcePaths } = job.manifest
+  const steps = [...plan.chunks, ...(plan.audio ? [plan.audio] : [])]
+  const repeated = new Set(
+    steps.flatMap(({ inputs }) => inputs.filter(input => input.loopImage).map(input => input.source)),
+  )
+  for (const [index, source] of plan.sources.entries()) {
+    await job.respectUserPause()
+    const known = sourcePaths[index]
+    if (known && existsSync(known)) continue
+    const fetched = await sourceFile(job, source, index, headers[index], pathForGrant)
+    const readable = await normaliseHeicSource(fetched, job.dir, index, ffmpeg)
+    sourcePaths[index] = repeated.has(index)
+      ? await repeatableStill(readable, job.dir, index, ffmpeg)
+      : readable
+  }
+  await job.save()
+}
+
+async function sourceFile(
+  job: ActiveRender,
+  { url, label }: RenderSource,
+  index: number,
+  headers: RequestHeaders,
+  pathForGrant: RenderDeps['pathForGrant'],
+): Promise<string> {
+  if (!url) throw new Error(`a picture of this export is gone: ${label}`)
+  const grant = grantIdOf(url)
+  if (grant !== null) {
+    const path = pathForGrant(grant)
+    if (!path) throw new Error(`“${label}” is no longer available on this device`)
+    if (!existsSync(path))
+      await job.waitUntil('source-missing', label, undefined, async () => existsSync(path))
+    return path
+  }
+  if (!/^https?:\/\//i.test(url)) throw new Error(`source ${index} is not an http(s) URL`)
+  const path = join(job.dir, `src-${index}-${safeName(label)}`)
+  await download(job, url, headers, label, path)
+  return path
+}
+
+/** Answers that no waiting will change. */
+const refusals: Readonly<Record<number, string>> = {
+  401: 'could not be downloaded: the server wants you to sign in. Sign in, then export again',
+  403: 'could not be downloaded: the server refused it. Sign in again, then export again',
+  404: 'is no longer on the server',
+  410: 'is no longer on the server',
+}
+
+class Refused extends Error {}
+
+async function request(url: string, init: RequestInit, label: string): Promise<Response> {
+  const response = await fetch(url, init)
+  if (response.ok) return response
+  await response.body?.cancel()
+  const refusal = refusals[response.status]
+  if (refusal) throw new Refused(`“${label}” ${refusal}.`)
+  throw new Error(`fetch failed (${response.status})`)
+}
+
+async function download(
+  job: ActiveRender,
+  url: string,
+  headers: RequestHeaders,
+  label: string,
+  path: string,
+): Promise<void> {
+  // One byte by GET, since addresses that are signed for a download often refuse any other method.
+  const answersAgain = async () => {
+    try {
+      const response = await request(url, { headers: { ...headers, range: 'bytes=0-0' } }, label)
+      await response.body?.cancel()
+      return true
+    } catch (error) {
+      return error instanceof Refused // the next attempt reports it
+    }
+  }
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const { body } = await request(url, { headers, signal: job.stopped }, label)
+      if (!body) throw new Error('fetch failed (no content)')
+      await pipeline(Readable.fromWeb(body), createWriteStream(`${path}.part`))
+      return await rename(`${path}.part`, path)
+    } catch (error) {
+      job.throwIfStopped()
+      if (error instanceof Refused) throw error
+      if (isDiskFull(error)) await waitForSpace(job, 64e6, 'The disk filled up mid-render.')
+      else if (attempt % 3 > 0) await job.nap((attempt % 3) * 1.5 * job.timings.retryMs)
+      else {
+        const detail = `Downloading “${label}” failed: ${messageOf(error)}`
+        await job.waitUntil('network', detail, undefined, answersAgain)
+      }
+    }
+  }
+}

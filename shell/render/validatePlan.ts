@@ -1,0 +1,95 @@
+import type { RenderAspect, RenderInput, RenderPlan } from '../../bridge/renderPlan'
+import { isRecord } from '../calls'
+import { safeGraph, safeLabel } from './graphText'
+
+export const ALLOWED_DECODERS: ReadonlySet<unknown> = new Set(['libvpx-vp9'])
+
+const mostChunkInputs = 64
+/** The sound is mixed in one step, however many clips it has. */
+const mostAudioInputs = 1000
+const aspectKeys: readonly unknown[] = ['16:9', '9:16', '1:1', '4:5', '21:9'] satisfies RenderAspect['key'][]
+
+/** The value as a number, or an error that names the field and what it held. */
+export function inRange(value: unknown, least: number, most: number, name: string): number {
+  const number = typeof value === 'string' && value.trim() === '' ? NaN : Number(value ?? NaN)
+  if (Number.isFinite(number) && number >= least && number <= most) return number
+  throw new RangeError(`${name} out of range: ${String(value)}`)
+}
+
+/** Answers the plan with its numbers made whole and its defaults filled in, or throws. */
+export function validatePlan(raw: unknown): RenderPlan {
+  if (!isRecord(raw) || raw.version !== 2) throw new Error('not a v2 render plan')
+  const whole = (name: string, least: number, most: number, value = raw[name]) =>
+    Math.round(inRange(value, least, most, name))
+  const width = whole('width', 16, 7680)
+  const height = whole('height', 16, 4320)
+  const fps = whole('fps', 1, 240)
+  const numbers = {
+    width,
+    height,
+    fps,
+    videoBitrate: whole('videoBitrate', 100_000, 200_000_000),
+    audioBitrate: whole('audioBitrate', 32_000, 512_000, raw.audioBitrate ?? 192_000),
+    durationMs: whole('durationMs', 1, 12 * 3_600_000),
+  }
+
+  // From here on the plan has the type it claims wherever a check has passed.
+  const plan = { ...raw, ...numbers } as unknown as RenderPlan
+  const { sources, chunks, audio } = plan
+  if (!Array.isArray(sources) || sources.length < 1 || sources.length > 512)
+    throw new Error('sources missing, or too many')
+  checkSources(sources)
+
+  const container = plan.container ?? 'mp4'
+  const audioFormat = plan.audioFormat ?? 'm4a'
+  if (!['mp4', 'mov', 'mkv', 'webm'].includes(container)) throw new Error('unknown container')
+  if (!['m4a', 'mp3', 'wav', 'flac'].includes(audioFormat)) throw new Error('unknown audio format')
+  if (plan.audioOnly && !audio) throw new Error('an audio-only plan with no audio graph')
+  if (!Array.isArray(chunks) || chunks.length > 4000) throw new Error('chunks missing, or too many')
+  if (!plan.audioOnly && chunks.length === 0) throw new Error('chunks missing')
+
+  for (const chunk of chunks) {
+    inRange(chunk.frames, 1, 86_400 * fps, 'chunk frames')
+    checkInputs(chunk.inputs, sources.length, 'chunk', mostChunkInputs)
+    safeGraph(chunk.filterComplex)
+    safeLabel(chunk.out, 'chunk out')
+  }
+  if (audio) {
+    checkInputs(audio.inputs, sources.length, 'audio', mostAudioInputs)
+    safeGraph(audio.filterComplex)
+    safeLabel(audio.out, 'audio out')
+  }
+  for (const aspect of plan.extraAspects ?? []) checkAspect(aspect)
+  return { ...plan, container, audioFormat }
+}
+
+function checkSources(sources: unknown[]) {
+  let pictureCharacters = 0
+  for (const source of sources) {
+    const { data, url } = isRecord(source) ? source : {}
+    if (data) {
+      if (typeof data !== 'string' || !/^[A-Za-z\d+/=]+$/.test(data))
+        throw new Error('image source is not base64')
+      pictureCharacters += data.length
+    } else if (typeof url !== 'string' || url === '') throw new Error('source has neither url nor data')
+  }
+  if (pictureCharacters > 768_000_000) throw new Error('image sources are absurdly large')
+}
+
+function checkInputs(inputs: RenderInput[], sources: number, step: string, most: number) {
+  if (!Array.isArray(inputs) || inputs.length > most) throw new Error(`${step} has too many inputs`)
+  for (const { source, seekS, durS, decoder } of inputs) {
+    inRange(source, 0, sources - 1, 'input source')
+    if (seekS !== undefined) inRange(seekS, 0, 86_400, 'seekS')
+    if (durS !== undefined) inRange(durS, 0, 86_400, 'durS')
+    if (decoder !== undefined && !ALLOWED_DECODERS.has(decoder))
+      throw new Error(`unknown decoder ${String(decoder)}`)
+  }
+}
+
+/** The key becomes part of a file name and the size part of a filter. */
+function checkAspect({ key, width, height }: RenderAspect) {
+  if (!aspectKeys.includes(key)) throw new Error(`unknown aspect: ${String(key)}`)
+  inRange(width, 0, 7680, 'aspect width')
+  inRange(height, 0, 7680, 'aspect height')
+}
