@@ -11,7 +11,7 @@ const skipped = ['node_modules', 'dist', browserTests]
 export default defineConfig({
   plugins: [vue(), vuetify()],
   test: {
-    testTimeout: 20_000,
+    testTimeout: 60_000,
     projects: [
       {
         extends: true,

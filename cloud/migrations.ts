@@ -124,8 +124,7 @@ export const migrations = [
     bundleId TEXT REFERENCES folders ON DELETE SET NULL,
     name TEXT NOT NULL,
     visibility TEXT NOT NULL,
-    contentHash TEXT NOT NULL,
-    previousHash TEXT, savedBy TEXT
+    contentHash TEXT NOT NULL
   ) STRICT;
   CREATE INDEX projectsOfBundle ON projects (bundleId);
   CREATE TABLE projectMedia (

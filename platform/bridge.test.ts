@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { loaded, startTestRuntime, type TestRuntime } from './testing/startTestRuntime'
+import { comesTrue, loaded, startTestRuntime, type TestRuntime } from './testing/startTestRuntime'
 import type { AppWindow, IncomingBytes } from './types'
 
 let app: TestRuntime
@@ -19,7 +19,9 @@ test('the host is there before the first script of the page', async () => {
 })
 
 test('the first message may be a long one', async () => {
-  expect(await app.page.evaluate(`__tovuHost.call('echo', ['x'.repeat(2e6)]).then(([text]) => text.length)`)).toBe(2e6)
+  expect(
+    await app.page.evaluate(`__tovuHost.call('echo', ['x'.repeat(2e6)]).then(([text]) => text.length)`),
+  ).toBe(2e6)
 })
 
 test.each([
@@ -57,7 +59,7 @@ test('messages keep their order although long ones take another road', async () 
     `window.heard = []; window.stop = __tovuHost.on('news', text => heard.push(text.length))`,
   )
   for (const length of [3e6, 1]) app.runtime.push(window, 'news', 'x'.repeat(length))
-  await app.page.waitForFunction('heard.length === 2')
+  await comesTrue(app.page, 'heard.length === 2')
   expect(await app.page.evaluate('heard')).toEqual([3e6, 1])
 
   await app.page.evaluate('stop(), stop()')
@@ -122,7 +124,7 @@ test('a page loaded anew gets the values of today, and answers meant for the old
   await app.page.evaluate('void __tovuHost.call("slow", [])')
   app.runtime.setStartValue('signature', '1920x1080@1')
   await app.page.evaluate('location.reload()')
-  await app.page.waitForFunction('__tovuHost.startValues.signature === "1920x1080@1"')
+  await comesTrue(app.page, '__tovuHost.startValues.signature === "1920x1080@1"')
   await loaded(app.page)
   finish()
   expect(await app.page.evaluate('__tovuHost.call("echo", [1])')).toEqual([1])

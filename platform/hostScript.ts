@@ -75,7 +75,7 @@ function installHost(
   const startedAs = crypto.randomUUID() // an answer to the page before a reload finds no call here
   let count = 0
 
-  async function post(path: string, body: string | Blob | Uint8Array): Promise<void> {
+  async function post(path: string, body: string | Blob | Uint8Array<ArrayBuffer>): Promise<void> {
     // Anything but a Blob crosses the browser in small pieces, at a tenth of the speed.
     const answer = await fetch(`/~host/${path}`, { method: 'POST', headers, body: new Blob([body]) })
     if (!answer.ok) throw new Error(`The shell refused ${path}: ${answer.status}`)
@@ -127,7 +127,7 @@ function installHost(
 
   function call(method: string, args: readonly unknown[]): Promise<unknown> {
     const id = `${startedAs}.${++count}`
-    const parts: (Uint8Array | Blob)[] = []
+    const parts: (Uint8Array<ArrayBuffer> | Blob)[] = []
     const text = JSON.stringify({ id, method, args: takeOut(args, parts), parts: parts.length })
     return new Promise((resolve, reject) => {
       calls.set(id, { resolve, reject })

@@ -12,6 +12,8 @@ import { Windows } from './windows'
 
 /** The browser announces neither moved windows nor new displays. */
 const lookEveryMs = 1000
+/** Pages save while they close; one that hangs must not keep the application from ending. */
+const closeLimitMs = 5000
 
 /** Starts the browser. Its first window is there but loads no page until `openWindow` is called. */
 export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
@@ -41,9 +43,10 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   let ended = false
   void browser.exited.then(cleanly => {
     ended = true
+    const reason = asked ? 'quit' : cleanly || ending ? 'lastWindowClosed' : 'died'
     server.close()
     for (const window of [...opened.all]) opened.remove(window.id)
-    events.emit('ended', asked ? 'quit' : cleanly ? 'lastWindowClosed' : 'died')
+    events.emit('ended', reason)
   })
 
   bridge.handle('~openExternal', (_window: AppWindow, address: unknown) => openExternal(String(address)))
@@ -68,7 +71,8 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   }
 
   function end(): Promise<void> {
-    ending ??= opened.closeAll().then(() => browser.quit())
+    const closed = () => Promise.race([opened.closeAll(), wait(closeLimitMs, undefined, { ref: false })])
+    ending ??= closed().then(() => browser.quit())
     return ending
   }
 

@@ -1,5 +1,11 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { fakeProgram, loaded, startTestRuntime, type TestRuntime } from './testing/startTestRuntime'
+import {
+  comesTrue,
+  fakeProgram,
+  loaded,
+  startTestRuntime,
+  type TestRuntime,
+} from './testing/startTestRuntime'
 import type { AppWindow } from './types'
 
 let app: TestRuntime
@@ -99,7 +105,7 @@ test('a page opens no other addresses, and no application windows', async () => 
   await app.page.evaluate(
     `window.popups = ['/', 'file:///etc/passwd', 'data:text/html,x'].map(url => open(url))`,
   )
-  await app.page.waitForFunction('popups.every(popup => popup === null || popup.closed)')
+  await comesTrue(app.page, 'popups.every(popup => popup === null || popup.closed)')
   expect(app.runtime.windows).toHaveLength(1)
   expect(await opener.calls()).toEqual(before)
 })

@@ -88,7 +88,8 @@ export class Windows {
       if (this.expected === arrival) this.expected = null
       arrival.reject(new Error('The browser opened no window'))
     }, arrivalLimitMs)
-    return arrival.promise.finally(() => clearTimeout(timer))
+    arrival.promise.catch(() => {}).finally(() => clearTimeout(timer)) // its asker may have given up before
+    return arrival.promise
   }
 
   /** A page loads only after its window has been prepared. */

@@ -61,17 +61,16 @@ test('a project comes back exactly as it was saved, in a bundle of its own with 
   expect((await create({ folderId: 'gone' })) ?? 'refused').toBe('refused')
 })
 
-test('a save over a version it has not seen is refused, a repeated one is not', async () => {
+test('a save over a version it has not seen is refused, one that changes nothing is not', async () => {
   const ann = await (await testCloud()).person('ann')
   const { create, save } = projectsOf(ann)
   const { fileId, contentHash } = await create()
   const second = { ...composition, width: 1080 }
   const saved = (await save(fileId, { composition: second, baseHash: contentHash })).body.data
   expect(saved.contentHash).not.toBe(contentHash)
-  const third = { ...composition, width: 720 }
-  // the answer was lost, so the same client still names the first version
-  expect((await save(fileId, { composition: third, baseHash: contentHash })).status).toBe(200)
-  const late = await save(fileId, { composition, baseHash: saved.contentHash, clientId: 'phone' })
+  expect((await save(fileId, { composition: second, baseHash: contentHash })).status).toBe(200)
+  // another window of the same installation speaks for the same client
+  const late = await save(fileId, { composition: { ...composition, width: 720 }, baseHash: contentHash })
   expect(late).toMatchObject({ status: 409, body: { code: 'stale_write' } })
   expect(late.body.serverHash).toBeDefined()
   expect((await save(fileId, { composition, baseHash: null, clientId: 'phone' })).body.data.contentHash).toBe(

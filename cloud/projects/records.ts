@@ -13,8 +13,6 @@ export interface ProjectRow {
   name: string
   visibility: string
   contentHash: string
-  previousHash: string | null
-  savedBy: string | null
 }
 
 export type Content = Omit<ProjectDocument, 'format' | 'version'>
@@ -82,7 +80,7 @@ export interface Save {
 
 /** Puts a new version in place of the last one, unless that moved on since the client saw it. */
 export async function saveProject(cloud: Cloud, workspaceId: string, id: string, save: Save) {
-  const { content, clientId } = save
+  const { content } = save
   const contentHash = contentHashOf(content.composition)
   checkBase(cloud, id, contentHash, save)
   const { blob, size } = await writeDocument(cloud, content)
@@ -93,10 +91,8 @@ export async function saveProject(cloud: Cloud, workspaceId: string, id: string,
       const file = liveFile(cloud, workspaceId, id)
       cloud.db.run('UPDATE files SET blob = ?, size = ?, updatedAt = ? WHERE id = ?', blob, size, now, id)
       cloud.db.run(
-        `UPDATE projects SET contentHash = ?, previousHash = ?, savedBy = ?, visibility = ? WHERE id = ?`,
+        'UPDATE projects SET contentHash = ?, visibility = ? WHERE id = ?',
         contentHash,
-        project.contentHash === contentHash ? project.previousHash : project.contentHash,
-        clientId,
         save.visibility ?? project.visibility,
         id,
       )
@@ -114,12 +110,10 @@ export async function saveProject(cloud: Cloud, workspaceId: string, id: string,
   return { contentHash, savedAt: new Date(now).toISOString() }
 }
 
-function checkBase(cloud: Cloud, id: string, contentHash: string, { baseHash, clientId }: Save): ProjectRow {
+function checkBase(cloud: Cloud, id: string, contentHash: string, { baseHash }: Save): ProjectRow {
   const project = findProject(cloud, id)
   if (!project) throw new Refusal(404, 'That project no longer exists.')
-  // A client whose last answer was lost still names the version before its own.
-  const isOwnEcho = baseHash === project.previousHash && clientId === project.savedBy
-  if (baseHash === null || baseHash === project.contentHash || isOwnEcho) return project
+  if (baseHash === null || baseHash === project.contentHash) return project
   if (contentHash === project.contentHash) return project
   const updatedAt = cloud.db.get<{ updatedAt: number }>(
     'SELECT updatedAt FROM files WHERE id = ?',

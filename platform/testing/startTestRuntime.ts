@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
+import { expect, vi } from 'vitest'
 import { startRuntime } from '../runtime'
 import type { Runtime, RuntimeOptions } from '../types'
 
@@ -44,8 +45,14 @@ export async function startTestRuntime(options: Partial<RuntimeOptions> = {}): P
   }
 }
 
-export async function loaded(page: Page): Promise<void> {
-  await page.waitForFunction('location.host === "app.localhost" && document.readyState === "complete"')
+export function loaded(page: Page): Promise<void> {
+  return comesTrue(page, 'location.host === "app.localhost" && document.readyState === "complete"')
+}
+
+/** Asked from outside: a page with a content policy may not evaluate texts itself. */
+export async function comesTrue(page: Page, expression: string): Promise<void> {
+  const holds = async () => expect(await page.evaluate(expression)).toBe(true)
+  await vi.waitFor(holds, { timeout: 10_000, interval: 20 })
 }
 
 /** Puts a program of that name first on PATH; it notes its arguments, one to a line, and prints the answer. */

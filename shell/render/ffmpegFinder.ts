@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto'
 import { createWriteStream, existsSync, statSync } from 'node:fs'
 import { chmod, mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { findOnPath, isExecutable } from '../../platform/findBrowser'
 import { messageOf } from '../calls'
@@ -112,7 +111,7 @@ export class FfmpegFinder {
       }
     }
     try {
-      await pipeline(Readable.fromWeb(response.body), checked, createWriteStream(part, { flush: true }))
+      await pipeline(response.body, checked, createWriteStream(part, { flush: true }))
     } catch (error) {
       await rm(part, { force: true })
       throw new Error(`The renderer download was interrupted: ${messageOf(error)}`, { cause: error })

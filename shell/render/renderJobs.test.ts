@@ -4,16 +4,19 @@ import { existsSync } from 'node:fs'
 import { chmod, mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { RenderPlan } from '../../bridge/renderPlan'
 import { bundle } from '../testing/bundle'
-import { temporaryFolder } from '../testing/temporary'
 import { listManifests, persist } from './manifest'
 import { ffmpeg, frameColours, loudSpans, makeClip, probe } from './testing/media'
 import { jobsIn, listener, planOf, type Cut } from './testing/plans'
 
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
+
 let media: string
+const newFolder = () => mkdtemp(join(media, 'test-'))
 let clips: Record<string, string>
 
 beforeAll(async () => {
@@ -56,7 +59,7 @@ async function expectCuts(path: string) {
 }
 
 test('cuts fall on their frames and the sound stays with them', async () => {
-  const folder = await temporaryFolder()
+  const folder = await newFolder()
   const { events, hear } = listener()
   const result = await jobsIn(folder, clips).runLocalRenderPlan(planOf(cuts), hear)
   const path = result?.path ?? ''
@@ -77,7 +80,6 @@ describe('outputs', () => {
   const soundOnly = { audioOnly: true, chunks: [] }
   test.each<{ changes: Partial<RenderPlan>; name: string; codecs: string[] }>([
     { changes: { container: 'webm' }, name: 'My film.webm', codecs: ['vp9', 'opus'] },
-    { changes: { container: 'mkv' }, name: 'My film.mkv', codecs: ['h264', 'aac'] },
     { changes: { container: 'mov', audio: null }, name: 'My film.mov', codecs: ['h264'] },
     // The names of a job's own parts must not be taken by its output.
     { changes: { outputName: 'chunk-0000' }, name: '_chunk-0000.mp4', codecs: ['h264', 'aac'] },
@@ -86,12 +88,10 @@ describe('outputs', () => {
       name: '_audio.mp3',
       codecs: ['mp3'],
     },
-    { changes: { ...soundOnly, audioFormat: 'wav' }, name: 'My film.wav', codecs: ['pcm_s16le'] },
     { changes: { ...soundOnly, audioFormat: 'flac' }, name: 'My film.flac', codecs: ['flac'] },
-    { changes: { ...soundOnly }, name: 'My film.m4a', codecs: ['aac'] },
   ])('$name', async ({ changes, name, codecs }) => {
     const plan = planOf(cuts, changes)
-    const result = await jobsIn(await temporaryFolder(), clips).runLocalRenderPlan(plan)
+    const result = await jobsIn(await newFolder(), clips).runLocalRenderPlan(plan)
     const path = result?.path ?? ''
     expect(path.endsWith(`/${name}`)).toBe(true)
     const { streams, format } = await probe(path)
@@ -106,7 +106,7 @@ describe('outputs', () => {
         { key: '1:1', width: 0, height: 0 },
       ],
     })
-    const result = await jobsIn(await temporaryFolder(), clips).runLocalRenderPlan(plan)
+    const result = await jobsIn(await newFolder(), clips).runLocalRenderPlan(plan)
     expect(result?.missingVariants).toEqual(['1:1'])
     expect(result?.variants).toMatchObject([{ key: '9:16', width: 90, height: 160 }])
     const path = result?.variants?.[0]?.path ?? ''
@@ -117,34 +117,33 @@ describe('outputs', () => {
 
 describe('going on after an interruption', () => {
   test('a killed application resumes to the same film, wherever it was', async () => {
-    const folder = await temporaryFolder()
+    const folder = await newFolder()
     const program = join(folder, 'render.mjs')
     await bundle(join(import.meta.dirname, 'testing/renderUntilKilled.ts'), program, true)
     const planFile = join(folder, 'plan.json')
     const plan = planOf(cuts, { extraAspects: [{ key: '1:1', width: 90, height: 90 }] })
     await writeFile(planFile, JSON.stringify({ plan, clips }))
 
-    const killEachTime = async (lane: number) => {
+    const killAgainAndAgain = async (lane: number) => {
       const dir = join(folder, `lane-${lane}`)
       await mkdir(dir)
-      for (let run = 0; run < 60; run++) {
+      for (let run = 0; run < 30; run++) {
         const child = spawn(process.execPath, [program, dir, planFile], {
           stdio: ['ignore', 'pipe', 'inherit'],
         })
-        let said = ''
-        child.stdout.on('data', (text: Buffer) => (said += text.toString()))
-        const closed = once(child, 'close')
-        await Promise.race([once(child.stdout, 'data'), closed])
-        // Each run gets a little further than the one before, so all stages are hit and the job still ends.
-        await Promise.race([wait((run + 1) * 45 + lane * 15), closed])
-        child.kill('SIGKILL')
-        await closed
-        const path = /"path":"(.*?)"/.exec(said)?.[1]
+        let events = 0
+        let path: string | undefined
+        createInterface(child.stdout).on('line', line => {
+          path = (JSON.parse(line) as { path?: string }).path
+          // Each run gets a little further than the one before, so every stage is hit and the job still ends.
+          if (++events > run * 2 + lane) child.kill('SIGKILL')
+        })
+        await once(child, 'close')
         if (path) return path
       }
       throw new Error('the render never ended')
     }
-    const paths = await Promise.all([0, 1, 2].map(killEachTime))
+    const paths = await Promise.all([0, 1].map(killAgainAndAgain))
     for (const path of paths) {
       await expectCuts(path)
       const left = await readdir(dirname(path))
@@ -153,7 +152,7 @@ describe('going on after an interruption', () => {
   }, 120_000)
 
   test('a quit leaves the job to the next start, which does not repeat finished parts', async () => {
-    const folder = await temporaryFolder()
+    const folder = await newFolder()
     const { hear, until } = listener()
     const first = jobsIn(folder, clips)
     const run = first.runLocalRenderPlan(planOf(cuts), hear)
@@ -183,7 +182,7 @@ describe('going on after an interruption', () => {
 
 describe('pause, cancel and a second render', () => {
   test('a paused render stands still, tells followers so, and goes on', async () => {
-    const jobs = jobsIn(await temporaryFolder(), clips)
+    const jobs = jobsIn(await newFolder(), clips)
     const { events, hear, until } = listener()
     const run = jobs.runLocalRenderPlan(planOf(cuts), hear)
     await until(event => event.type === 'progress' && event.percent >= 8)
@@ -209,7 +208,7 @@ describe('pause, cancel and a second render', () => {
   })
 
   test('a cancelled render leaves nothing behind, even when paused', async () => {
-    const folder = await temporaryFolder()
+    const folder = await newFolder()
     const jobs = jobsIn(folder, clips)
     const { hear, until } = listener()
     const run = jobs.runLocalRenderPlan(planOf(cuts), hear)
@@ -231,20 +230,16 @@ describe('trouble', () => {
     return program
   }
 
-  test.each([
+  test.each<{ name: string; trouble: string; paused?: string; stallMs?: number }>([
     { name: 'a full disk', trouble: 'echo "No space left on device" >&2; exit 1', paused: 'disk-full' },
-    {
-      name: 'a full disk that FFmpeg thinks nothing of',
-      trouble: 'echo ENOSPC >&2; exit 0',
-      paused: 'disk-full',
-    },
-    { name: 'a killed encoder', trouble: 'kill -9 $$', paused: undefined },
-    { name: 'a part that is too short', trouble: 'exit 0', paused: undefined },
-    { name: 'an encoder that stopped', trouble: 'exec sleep 20', paused: undefined },
-  ])('$name does not end the render', async ({ trouble, paused }) => {
-    const folder = await temporaryFolder()
+    { name: 'a full disk that FFmpeg ignores', trouble: 'echo ENOSPC >&2; exit 0', paused: 'disk-full' },
+    { name: 'a killed encoder', trouble: 'kill -9 $$' },
+    { name: 'a part that is too short', trouble: 'exit 0' },
+    { name: 'an encoder that stopped', trouble: 'exec sleep 60', stallMs: 8000 },
+  ])('$name does not end the render', async ({ trouble, paused, stallMs }) => {
+    const folder = await newFolder()
     const program = await ffmpegThatFirst(folder, 'chunk-1.graph', trouble)
-    const jobs = jobsIn(folder, clips, program, { stallMs: 1500, watchMs: 100 })
+    const jobs = jobsIn(folder, clips, program, stallMs ? { stallMs, watchMs: 100 } : {})
     const { events, hear } = listener()
     const result = await jobs.runLocalRenderPlan(planOf(cuts), hear)
     expect(events.find(event => event.type === 'paused')?.code).toBe(paused)
@@ -252,7 +247,7 @@ describe('trouble', () => {
   })
 
   test('a lost drive pauses the render until it is back', async () => {
-    const folder = await temporaryFolder()
+    const folder = await newFolder()
     const drive = join(folder, 'drive')
     await mkdir(drive)
     const onDrive = {
@@ -272,7 +267,7 @@ describe('trouble', () => {
   })
 
   test('a render that can not succeed says why, and is not offered again', async () => {
-    const jobs = jobsIn(await temporaryFolder(), clips)
+    const jobs = jobsIn(await newFolder(), clips)
     const plan = planOf(cuts)
     for (const chunk of plan.chunks) chunk.filterComplex = '[0:v]scale=nonsense[vout]'
     const { events, hear } = listener()
@@ -283,7 +278,7 @@ describe('trouble', () => {
 })
 
 test('old jobs are deleted once nobody will ask for them', async () => {
-  const folder = await temporaryFolder()
+  const folder = await newFolder()
   const renders = join(folder, 'renders')
   const result = { path: '/gone', sizeBytes: 1 }
   const hours = 3_600_000

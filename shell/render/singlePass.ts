@@ -4,7 +4,6 @@ import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { LocalRenderInput, LocalRenderJob } from '../../bridge/localRender'
 import { fieldsOf, messageOf } from '../calls'
@@ -154,7 +153,7 @@ export class SinglePassRender {
     const response = await fetch(url, { headers: input.headers })
     if (!response.ok || !response.body) throw new Error(`could not fetch input ${index} (${response.status})`)
     const path = join(folder, `in-${index}-${safeName(label)}`)
-    await pipeline(Readable.fromWeb(response.body), createWriteStream(path))
+    await pipeline(response.body, createWriteStream(path))
     return path
   }
 }

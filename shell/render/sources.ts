@@ -1,7 +1,6 @@
 import { createWriteStream, existsSync } from 'node:fs'
 import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { RenderPlan, RenderSource } from '../../bridge/renderPlan'
 import { messageOf } from '../calls'
@@ -138,7 +137,7 @@ async function download(
     try {
       const { body } = await request(url, { headers, signal: job.stopped }, label)
       if (!body) throw new Error('fetch failed (no content)')
-      await pipeline(Readable.fromWeb(body), createWriteStream(`${path}.part`))
+      await pipeline(body, createWriteStream(`${path}.part`))
       return await rename(`${path}.part`, path)
     } catch (error) {
       job.throwIfStopped()

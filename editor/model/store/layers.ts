@@ -76,7 +76,9 @@ function repairLayer(state: StoreState, track: EditorTrack): boolean {
       if (!track.isMain && isLinkedElsewhere(state, clip) && moveAside(state, clip)) continue
       if (!state.isRehearsal)
         console.warn('[editor] overlap repaired on', track.label, before.label, clip.label)
-      for (const member of state.linkedWith(clip)) member.startMs += shiftMs
+      const members = state.linkedWith(clip)
+      // Two that are linked to each other would never come apart if both moved.
+      for (const member of members.includes(before) ? [clip] : members) member.startMs += shiftMs
     }
     before = clip
   }

@@ -6,7 +6,6 @@ import type { NewProject, ProjectSave } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import { conflictIn, type SaveConflict } from './conflicts'
 import { findLandedProject, forgetFirstSave, noteFirstSave } from './firstSaves'
-import { hiddenConflict, noteHead } from './knownHeads'
 import type { SavedDocument } from './savedDocument'
 
 export type SaveOutcome =
@@ -25,8 +24,6 @@ export async function overwriteProject(
   body: Omit<ProjectSave, 'composition' | 'mediaRefs'>,
   unanswered: UnansweredSaves,
 ): Promise<SaveOutcome> {
-  const hidden = await hiddenConflict(orgId, fileId, body.baseHash)
-  if (hidden) return { conflict: hidden }
   const send = (baseHash: string | null) =>
     VideoEditorApi.saveProject(orgId, fileId, { ...body, ...document.snapshot, baseHash })
   let answer = await send(body.baseHash)
@@ -36,9 +33,7 @@ export async function overwriteProject(
   }
   if (answer.data) {
     unanswered.clear()
-    const { contentHash, savedAt } = answer.data
-    if (contentHash) noteHead(fileId, contentHash)
-    return { saved: { fileId, contentHash, savedAt } }
+    return { saved: { ...answer.data, fileId } }
   }
   const conflict = conflictIn(answer)
   if (conflict) return { conflict }

@@ -19,6 +19,7 @@ test('work of one name runs in turn, or is skipped while it runs', async () => {
 
 test('a page learns whether others were open before it', async () => {
   expect(await wasFirstPage()).toBe(true)
-  const laterPage = (await import('./pageLocks?later')) as typeof import('./pageLocks')
+  const later = new URL('./pageLocks.ts?later', import.meta.url).href
+  const laterPage = (await import(/* @vite-ignore */ later)) as typeof import('./pageLocks')
   expect(await laterPage.wasFirstPage()).toBe(false)
 })

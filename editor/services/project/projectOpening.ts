@@ -7,7 +7,6 @@ import type { OpenedProject } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import type { CurrentProject } from './currentProject'
 import { claimLease, type EditLease } from './editLease'
-import { noteHead } from './knownHeads'
 import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
 import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './projectMedia'
@@ -186,7 +185,6 @@ export class ProjectOpening {
     if (this.progress.isSuperseded(token)) return null
     const serverHash = (!data.foreign && data.contentHash) || null
     const serverUpdatedAt = (!data.foreign && data.updatedAt) || null
-    if (data.fileId && serverHash) noteHead(data.fileId, serverHash)
     const hash = data.composition ? compositionHash(data.composition) : null
     this.current.reset({ hash, serverHash, serverUpdatedAt }, options.lease)
     const { state } = this

@@ -1,0 +1,125 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { eqResponseDb } from '../../model/sound/eq'
+import type { AudioEq } from '../../model/types'
+import { levelOf, pause, recordedContext, soundUrl, tone } from '../testing/listening'
+import { createAudioEngine } from './audioEngine'
+
+const open: AudioContext[] = []
+afterEach(() => Promise.all(open.splice(0).map(context => context.state !== 'closed' && context.close())))
+
+async function startEngine() {
+  const recorders = [recordedContext(), recordedContext()]
+  open.push(...recorders.map(({ context }) => context))
+  const [first, second] = recorders
+  if (!first || !second) throw new Error('no recorder')
+  await Promise.all(recorders.map(({ context }) => context.resume()))
+  let made = 0
+  const engine = createAudioEngine(() => (made++ === 0 ? first : second).context)
+  return { engine, first, second }
+}
+
+async function play(engine: ReturnType<typeof createAudioEngine>, url: string, level = 1) {
+  const element = new Audio()
+  engine.setElementSource(element, url)
+  engine.setElementVolume(element, level)
+  engine.playElement(element)
+  await vi.waitFor(() => expect(element.currentTime).toBeGreaterThan(0.1))
+  return element
+}
+
+test('plays louder than an element could by itself', async () => {
+  const { engine, first } = await startEngine()
+  const element = await play(engine, soundUrl(5, tone(500)), 3)
+  await pause(100)
+  first.take()
+  await pause(300)
+  expect(levelOf(first.take(), 500)).toBeCloseTo(0.6, 1)
+
+  engine.setElementVolume(element, NaN)
+  await pause(100)
+  first.take()
+  await pause(100)
+  expect(levelOf(first.take(), 500)).toBeLessThan(0.001)
+  engine.unrouteElement(element)
+})
+
+test('an equaliser sounds as its curve shows', async () => {
+  const { engine, first } = await startEngine()
+  const eq: AudioEq = {
+    bands: [
+      { hz: 150, gainDb: 9 },
+      { hz: 2400, gainDb: -12 },
+    ],
+    gainDb: -6,
+  }
+  const tones = [60, 150, 400, 1000, 2400, 6000]
+  const sound = soundUrl(5, seconds => tones.reduce((sum, hz) => sum + tone(hz, 0.05)(seconds), 0))
+  const element = await play(engine, sound)
+  engine.applyElementEq(element, eq)
+  engine.setElementVolume(element, engine.eqGainFactor(eq))
+  await pause(150)
+  first.take()
+  await pause(500)
+  const heard = first.take()
+  for (const hz of tones) {
+    expect(20 * Math.log10(levelOf(heard, hz) / 0.05), `${hz} Hz`).toBeCloseTo(eqResponseDb(eq, hz), 0)
+  }
+  engine.unrouteElement(element)
+})
+
+test('seeks and pauses happen in silence, one at a time', async () => {
+  const { engine, first } = await startEngine()
+  const element = await play(engine, soundUrl(10, tone(500)))
+  const route = engine.routeMediaElement(element)
+  await vi.waitFor(() => expect(route?.sequence).toBeNull())
+  const levels: (number | undefined)[] = []
+  for (const event of ['seeking', 'pause']) {
+    element.addEventListener(event, () => levels.push(route?.commanded))
+  }
+
+  engine.seekElement(element, 6)
+  engine.seekElement(element, 1) // dropped, since the first is on its way
+  engine.setElementVolume(element, 2) // heard afterwards
+  await vi.waitFor(() => expect(route?.sequence).toBeNull())
+  expect(element.currentTime).toBeGreaterThan(5.9)
+  expect(route?.commanded).toBe(2)
+
+  engine.pauseElement(element)
+  await vi.waitFor(() => expect(element.paused).toBe(true))
+  expect(levels).toEqual([0, 0])
+  await pause(100)
+  first.take()
+  engine.playElement(element)
+  await vi.waitFor(() => expect(levelOf(first.take(), 500)).toBeGreaterThan(0.3))
+  engine.unrouteElement(element)
+})
+
+test('a dead output is replaced, and new elements are heard', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { engine, first, second } = await startEngine()
+  const url = soundUrl(10, tone(500))
+  const old = await play(engine, url)
+  const rebuilt = vi.fn()
+  engine.onAudioEngineRebuilt(rebuilt)
+  await first.context.close()
+  await vi.waitFor(() => expect(rebuilt).toHaveBeenCalledWith(1), 3000)
+  expect(warn).toHaveBeenCalledWith('[tovu-mallo] audio engine rebuilt: the audio context closed')
+  expect(engine.routeMediaElement(old)).toBeNull()
+
+  const element = await play(engine, url)
+  second.take()
+  await pause(200)
+  expect(levelOf(second.take(), 500)).toBeGreaterThan(0.1)
+  engine.unrouteElement(element)
+})
+
+test('sound that the page may not process is left to the element', () => {
+  const engine = createAudioEngine(() => recordedContext().context)
+  const element = new Audio()
+  element.src = 'https://media.example/song.mp3'
+  engine.setElementVolume(element, 3)
+  expect(element.volume).toBe(1)
+  engine.setElementVolume(element, 0.4)
+  expect(element.volume).toBe(0.4)
+  expect(engine.routeMediaElement(element)).toBeNull()
+})
