@@ -3,6 +3,7 @@ import vuetify from 'vite-plugin-vuetify'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { makeFootage } from './editor/preview/testing/footageCommand.js'
+import { renderFrame } from './editor/render/testing/renderCommand.js'
 import { findBrowser } from './platform/findBrowser.js'
 
 const browserTests = '**/*.browser.test.ts'
@@ -49,7 +50,7 @@ export default defineConfig({
               },
             }),
             instances: [{ browser: 'chromium' }],
-            commands: { makeFootage },
+            commands: { makeFootage, renderFrame },
           },
         },
       },

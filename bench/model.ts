@@ -1,4 +1,6 @@
+import { computed, nextTick } from 'vue'
 import { createCompositionStore, type CompositionStore } from '../editor/model/store'
+import { watchComposition } from '../editor/model/watchComposition'
 import { timeMs, type Bench, type Figure } from './bench'
 
 const LAYERS = 10
@@ -76,6 +78,15 @@ async function run(): Promise<Figure[]> {
     comp.updateClip(id, { opacity: (turn % 50) / 50 })
     return comp.durationMs + comp.clipsOf('t6').length
   })
+  // The open editor notices changes at any depth in order to save them.
+  let changes = 0
+  const stopSaving = watchComposition(comp.composition, () => (changes += 1))
+  const watched = await figure('the same while the project is being watched', 5, 200, async () => {
+    comp.updateClip(`c${(turn++ * 7) % CLIPS}`, { opacity: (turn % 50) / 50 })
+    await nextTick()
+  })
+  if (changes < 200) throw new Error(`Only ${changes} changes were noticed`)
+  stopSaving()
   const asText = await timeMs(50, () => JSON.stringify(comp.composition))
 
   const drag = await figure('plan a drag', 1, 300, () => {
@@ -88,13 +99,31 @@ async function run(): Promise<Figure[]> {
   const frame = await figure('values of one frame', 0.5, 500, () =>
     frameValues(comp, (turn++ * 331) % 100_000),
   )
+  const many = Array.from({ length: 30 }, (_, i) => `c${i * 10 + 5}`)
+  const dragMany = await figure('plan a drag of 30 clips', 1, 300, () =>
+    comp.planDragMove(many, 'c5', (turn++ % 40) * 350, {
+      snapEnabled: true,
+      snapTolMs: 100,
+      pushNeighbors: true,
+    }),
+  )
+  // As a component reads them, noting what it depends on.
+  const frameNow = computed(() => frameValues(comp, 500))
+  const trackedFrame = await figure('values of one frame after an edit, tracked', 2, 200, () => {
+    turn += 1
+    comp.updateClip('c6', { opacity: (turn % 50) / 50 }, { snapshot: false })
+    return frameNow.value
+  })
   const undo = await figure('undo or redo', 5, 100, () => (turn++ % 2 ? comp.undo() : comp.redo()))
   return [
     load,
     { ...edit, comparedWith: { name: 'JSON text of it', value: asText.median } },
+    watched,
     drag,
+    dragMany,
     reorder,
     frame,
+    trackedFrame,
     undo,
   ]
 }

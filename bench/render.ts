@@ -19,11 +19,25 @@ const ROUNDS = 3
 
 const film = (i: number) =>
   madeFootage(`bench-1080p-${i}.mp4`, [
-    ...['-f', 'lavfi', '-i', `testsrc2=s=1920x1080:r=30:d=${CLIP_S + 2}`, '-vf', `hue=h=${i * 50},noise=alls=6:allf=t`],
+    ...[
+      '-f',
+      'lavfi',
+      '-i',
+      `testsrc2=s=1920x1080:r=30:d=${CLIP_S + 2}`,
+      '-vf',
+      `hue=h=${i * 50},noise=alls=6:allf=t`,
+    ],
     ...['-c:v', 'libx264', '-preset', 'veryfast', '-b:v', '12M', '-pix_fmt', 'yuv420p'],
   ])
 const picture = () =>
-  madeFootage('bench-title.png', ['-f', 'lavfi', '-i', 'color=white@0.9:s=900x160,format=rgba', '-frames:v', '1'])
+  madeFootage('bench-title.png', [
+    '-f',
+    'lavfi',
+    '-i',
+    'color=white@0.9:s=900x160,format=rgba',
+    '-frames:v',
+    '1',
+  ])
 
 function composition(withTitle: boolean): { composition: EditorComposition; options: RenderPlanOptions } {
   const clips: ClipSketch[] = Array.from({ length: CLIPS }, (_, i) => ({
@@ -58,7 +72,11 @@ function handWritten(withTitle: boolean): string[] {
     const length = CLIP_S + (i === 2 || i === 3 ? crossed : 0)
     return ['-ss', String(i === 3 ? 1 - crossed : 1), '-t', String(length), '-i', path]
   })
-  const labels = (from: number, to: number) => films.slice(from, to).map((_, i) => `[${from + i}:v]`).join('')
+  const labels = (from: number, to: number) =>
+    films
+      .slice(from, to)
+      .map((_, i) => `[${from + i}:v]`)
+      .join('')
   if (!withTitle) return [...inputs, '-filter_complex', `${labels(0, 6)}concat=n=6[v]`]
   const graph =
     `${labels(0, 2)}concat=n=2[a];[2:v][3:v]xfade=duration=1:offset=9.5,settb=AVTB[b];` +
@@ -82,10 +100,19 @@ async function compare(name: string, budget: number, withTitle: boolean): Promis
     if (!plan || !chunk) throw new Error(reasons.join('; '))
     const paths = plan.sources.map(({ url }) => url ?? picture())
     writeFileSync(join(folder, 'graph'), chunk.filterComplex)
-    const ours = [...inputArgs(plan, paths, chunk.inputs), '-filter_complex_script', 'graph', '-map', chunk.out]
+    const ours = [
+      ...inputArgs(plan, paths, chunk.inputs),
+      '-filter_complex_script',
+      'graph',
+      '-map',
+      chunk.out,
+    ]
     const byHand = [...handWritten(withTitle), '-map', '[v]']
     // Taken in turns, so that a busy machine slows both down.
-    const taken = Array.from({ length: ROUNDS }, () => [seconds(folder, ours), seconds(folder, byHand)] as const)
+    const taken = Array.from(
+      { length: ROUNDS },
+      () => [seconds(folder, ours), seconds(folder, byHand)] as const,
+    )
     const least = (which: 0 | 1) => Math.min(...taken.map(times => times[which]))
     return {
       ...{ name, value: least(0), unit: 's', budget: least(1) * budget },

@@ -27,6 +27,8 @@ interface WindowListener {
 
 /** Longest wait for a page that may hang. */
 const answerLimitMs = 5000
+/** What a page gets to send its last changes. */
+const leaveLimitMs = 3000
 const settleMs = 150
 
 /** An application window over its page in the browser. */
@@ -138,14 +140,25 @@ export class PageWindow implements PageEnd {
   }
 
   /** Calls one of the page's ends of the bridge. The arguments stay data: no text of theirs is run. */
-  private async reach(name: string, args: unknown[], objectGroup?: string): Promise<{ objectId?: string }> {
+  private async reach(
+    name: string,
+    args: unknown[],
+    objectGroup?: string,
+    limitMs?: number,
+  ): Promise<{ objectId?: string }> {
     if (this.context === null) throw new Error('The page is not there')
-    const { result } = await this.session.send<{ result: { objectId?: string } }>('Runtime.callFunctionOn', {
+    const call = {
       executionContextId: this.context,
       functionDeclaration: `function (...args) { return ${reachName}.${name}(...args) }`,
       arguments: args.map(value => ({ value })),
       objectGroup,
-    })
+      awaitPromise: true,
+    }
+    const { result } = await this.session.send<{ result: { objectId?: string } }>(
+      'Runtime.callFunctionOn',
+      call,
+      limitMs,
+    )
     return result
   }
 
@@ -230,6 +243,7 @@ export class PageWindow implements PageEnd {
 
   async close(): Promise<void> {
     if (this.closed) return
+    await this.reach('leave', [], undefined, leaveLimitMs).catch(() => {}) // a page that hangs has lost its turn
     await this.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {})
     await this.gone
   }

@@ -22,11 +22,14 @@ interface Page {
   location: { origin: string }
   fetch: typeof fetch
   addEventListener(event: string, listen: (event: PageEvent) => void, capture?: boolean): void
+  dispatchEvent(event: Event): boolean
   navigation?: { addEventListener: Page['addEventListener'] }
 }
 interface PageEvent {
   defaultPrevented: boolean
+  isTrusted: boolean
   preventDefault(): void
+  stopImmediatePropagation(): void
   composedPath(): { href?: unknown; origin?: string; download?: string }[]
   key: string
   ctrlKey: boolean
@@ -75,9 +78,12 @@ function installHost(
   const startedAs = crypto.randomUUID() // an answer to the page before a reload finds no call here
   let count = 0
 
+  const posts = new Set<Promise<unknown>>()
   async function post(path: string, body: string | Blob | Uint8Array<ArrayBuffer>): Promise<void> {
-    // Anything but a Blob crosses the browser in small pieces, at a tenth of the speed.
-    const answer = await fetch(`/~host/${path}`, { method: 'POST', headers, body: new Blob([body]) })
+    // Anything but a Blob crosses the browser in small pieces, at a fraction of the speed.
+    const sent = fetch(`/~host/${path}`, { method: 'POST', headers, body: new Blob([body]) })
+    posts.add(sent)
+    const answer = await sent.finally(() => posts.delete(sent))
     if (!answer.ok) throw new Error(`The shell refused ${path}: ${answer.status}`)
   }
   async function read(name: string): Promise<Response> {
@@ -104,10 +110,21 @@ function installHost(
     }
     posting = false
   }
-  // A request started now would be cut off; what goes through `send` still arrives.
+
+  // The browser gives a closing page half a second, too little for a large project. So before the shell
+  // closes a window, the page is told and may send all it has; what comes later goes the one way still open.
+  let toldToLeave = false
+  async function leave(): Promise<void> {
+    if (toldToLeave) return
+    page.dispatchEvent(new Event('pagehide'))
+    toldToLeave = true
+    while (posting || posts.size > 0) await Promise.allSettled(posts)
+  }
   page.addEventListener(
     'pagehide',
-    () => {
+    event => {
+      if (!event.isTrusted) return
+      if (toldToLeave) event.stopImmediatePropagation()
       leaving = true
       for (const { text } of outgoing) send(text)
       outgoing = []
@@ -190,7 +207,7 @@ function installHost(
     return files
   }
   Object.defineProperty(page, names.host, { value: Object.freeze(host) })
-  Object.defineProperty(page, names.reach, { value: Object.freeze({ receive, takeParked }) })
+  Object.defineProperty(page, names.reach, { value: Object.freeze({ receive, takeParked, leave }) })
 
   // Closing asks the shell first. A page that loads itself anew, or loads another, is not closing.
   let navigatedAt = -Infinity

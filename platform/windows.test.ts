@@ -124,12 +124,14 @@ test('a window asks before it closes, and a reload is no closing', async () => {
   expect(await page.evaluate('hostWasThere')).toBe(true)
   stop()
 
-  const saved = vi.fn()
-  app.runtime.handle('save', (_window, text: string) => saved(text.length))
-  await page.evaluate(`addEventListener('pagehide', () => void __tovuHost.call('save', ['x'.repeat(2e6)]))`)
+  const saved: number[] = []
+  app.runtime.handle('save', (_window, text: string) => void saved.push(text.length))
+  await page.evaluate(`addEventListener('pagehide', () => {
+    for (const length of [1e7, 10]) void __tovuHost.call('save', ['x'.repeat(length)])
+  })`)
   await other.close()
   expect(app.runtime.windows).not.toContain(other)
-  expect(saved).toHaveBeenCalledWith(2_000_000)
+  expect(saved).toEqual([1e7, 10]) // once, in order, although the page is gone
 })
 
 test('a crashed page is loaded again', async () => {

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, ref, type Ref } from 'vue'
+import type { Box } from './useTileGrid'
 import type { ProjectLibrary } from '../services/project/library/useProjectLibrary'
 
 interface Point {
@@ -21,6 +22,7 @@ const smallestBandPx = 3
 export function useBandSelect(
   library: ProjectLibrary,
   area: Readonly<Ref<HTMLElement | null>>,
+  keysIn: (rectangle: Box) => string[],
   view: Window = window,
 ) {
   const band = ref<Band | null>(null)
@@ -55,24 +57,7 @@ export function useBandSelect(
   function update(event: MouseEvent) {
     if (!band.value) return
     band.value = { ...band.value, to: pointOf(event) }
-    library.selectKeys([...band.value.baseKeys, ...touchedKeys(band.value)])
-  }
-
-  function touchedKeys(drawn: Band): string[] {
-    const { left, top, width, height } = rectangleOf(drawn)
-    const edge = area.value?.getBoundingClientRect()
-    if (!area.value || !edge) return []
-    const [shiftX, shiftY] = [area.value.scrollLeft - edge.left, area.value.scrollTop - edge.top]
-    const tiles = [...area.value.querySelectorAll<HTMLElement>('[data-key]')]
-    return tiles.flatMap(tile => {
-      const box = tile.getBoundingClientRect()
-      const isTouched =
-        box.left + shiftX < left + width &&
-        box.right + shiftX > left &&
-        box.top + shiftY < top + height &&
-        box.bottom + shiftY > top
-      return isTouched && tile.dataset.key ? [tile.dataset.key] : []
-    })
+    library.selectKeys([...band.value.baseKeys, ...keysIn(rectangleOf(band.value))])
   }
 
   function finish() {
@@ -100,7 +85,7 @@ export function useBandSelect(
   return { style, start, click }
 }
 
-function rectangleOf({ from, to }: Band) {
+function rectangleOf({ from, to }: Band): Box {
   return {
     left: Math.min(from.x, to.x),
     top: Math.min(from.y, to.y),

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { LibraryEntry } from '../services/project/library/libraryEntry'
 import type { ProjectLibrary } from '../services/project/library/useProjectLibrary'
 
@@ -24,34 +24,4 @@ export function useListing({ entries, loading, currentFolderId }: ProjectLibrary
     { immediate: true },
   )
   return listing
-}
-
-const tilesPerFrame = 60
-
-/** The part of a long listing that is drawn already: the first tiles come at once, the others frame by frame. */
-export function useDrawnEntries(
-  listing: Readonly<Ref<readonly LibraryEntry[] | null>>,
-  view: Window = window,
-) {
-  const count = ref(tilesPerFrame)
-  let frame = 0
-
-  function drawMore() {
-    if (count.value >= (listing.value?.length ?? 0)) return
-    frame = view.requestAnimationFrame(() => {
-      count.value += tilesPerFrame
-      drawMore()
-    })
-  }
-  watch(
-    listing,
-    entries => {
-      view.cancelAnimationFrame(frame)
-      if (!entries) count.value = tilesPerFrame
-      drawMore()
-    },
-    { immediate: true },
-  )
-  onScopeDispose(() => view.cancelAnimationFrame(frame))
-  return computed(() => listing.value?.slice(0, count.value) ?? [])
 }

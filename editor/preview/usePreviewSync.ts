@@ -1,9 +1,10 @@
 import { inject, onMounted, onScopeDispose, type ShallowRef } from 'vue'
 import { ownerWindowOf } from '../model/ownerWindow'
 import { animationDocumentsKey, createAnimationViews, plainDocuments } from './animation/animationDocuments'
+import { useDevicePressure } from './controls/device/devicePressure'
 import { createLayerMedia } from './media/layerMedia'
 import { createMediaAspects } from './media/mediaAspects'
-import { plainSound } from './soundOutput'
+import { audioEngine } from './sound/audioEngine'
 import type { EditorPreviewProps, Size } from './stageContract'
 import { useFrameLoop } from './sync/frameLoop'
 import { createStageSync } from './sync/stageSync'
@@ -19,7 +20,8 @@ interface Options {
 /** Runs a preview: frame after frame, from its mounting until it goes away. */
 export function usePreviewSync({ props, stage, stageSize }: Options) {
   const { comp, playback } = props
-  const sound = plainSound
+  const sound = audioEngine
+  const { pressure } = useDevicePressure()
   const aspects = createMediaAspects()
   const inkSizes = new Map<string, Size>()
   const media = createLayerMedia({ comp, playback, sound, aspects, isMuted: () => props.muted ?? false })
@@ -49,7 +51,7 @@ export function usePreviewSync({ props, stage, stageSize }: Options) {
     draw: syncFrame,
     timeMs: () => playback.displayMs.value,
     isPlaying: () => playback.playing.value,
-    isUnderLoad: () => false,
+    isUnderLoad: () => pressure.value === 'critical',
     view: () => ownerWindowOf(stage.value),
   })
 

@@ -15,5 +15,5 @@ test('x', async () => {
   console.log(plan.chunks[0]?.filterComplex.replaceAll(';', ';\n'))
   const frames = await renderedFrames(plan)
   console.log(frames.map(counted).join(' '))
-  expect(frames.length).toBe(Math.round(3.534*30))
+  expect(frames.length).toBe(Math.round(3.534 * 30))
 })

@@ -6,24 +6,21 @@ import {
   clampZoom,
   DEFAULT_ZOOM,
   fittingZoom,
+  drawnStretch,
   HEAD_WIDTH,
+  LANE_PAD,
   laneWidth,
   laneXOf,
   msAtLaneX,
   scrollAfterZoom,
   scrollToShow,
   zoomAfterWheel,
+  type Stretch,
 } from './geometry/scale'
 
 /** Before the first measurement. */
 const ASSUMED_WIDTH = 900
 const ASSUMED_HEIGHT = 600
-/**
- * What is drawn reaches past the viewport by at least this much, and moves on in steps of this size, so that
- * most scrolling redraws nothing.
- */
-const OVERSCAN = 480
-
 export interface TimelineElements {
   /** Scrolls both ways. */
   scroller: Readonly<ShallowRef<HTMLElement | null>>
@@ -46,12 +43,16 @@ export function useTimelineView(
   const ownerWindow = () => ownerWindowOf(scroller.value)
   const width = computed(() => laneWidth(comp.durationMs, pxPerSec.value, viewportWidth.value))
 
-  const stepOf = (px: number) => Math.floor(px / OVERSCAN) * OVERSCAN
-  /** The stretch of the lanes to draw, in lane pixels. */
-  const drawnFromX = computed(() => stepOf(scrollLeft.value) - OVERSCAN)
-  const drawnToX = computed(() => stepOf(scrollLeft.value + viewportWidth.value) + 2 * OVERSCAN)
-  const drawnFromY = computed(() => stepOf(scrollTop.value) - OVERSCAN / 2)
-  const drawnToY = computed(() => stepOf(scrollTop.value + viewportHeight.value) + 1.5 * OVERSCAN)
+  /** The times and the heights to draw. */
+  const drawnMs = computed<Stretch>(before => {
+    const msPerPx = 1000 / pxPerSec.value
+    const from = (scrollLeft.value - LANE_PAD) * msPerPx
+    const view = { from, to: from + (viewportWidth.value - HEAD_WIDTH) * msPerPx }
+    return drawnStretch(view, msPerPx, before)
+  })
+  const drawnY = computed<Stretch>(before =>
+    drawnStretch({ from: scrollTop.value, to: scrollTop.value + viewportHeight.value }, 1, before),
+  )
 
   function measure(): void {
     const { clientWidth, clientHeight } = scroller.value ?? {}
@@ -148,10 +149,8 @@ export function useTimelineView(
     viewportWidth,
     scrollLeft,
     laneWidth: width,
-    drawnFromX,
-    drawnToX,
-    drawnFromY,
-    drawnToY,
+    drawnMs,
+    drawnY,
     ownerWindow,
     measure,
     laneXOf: (ms: number) => laneXOf(ms, pxPerSec.value),

@@ -119,7 +119,7 @@ describe('going on after an interruption', () => {
   test('a killed application resumes to the same film, wherever it was', async () => {
     const folder = await newFolder()
     const program = join(folder, 'render.mjs')
-    await bundle(join(import.meta.dirname, 'testing/renderUntilKilled.ts'), program, true)
+    await bundle(join(import.meta.dirname, 'testing/renderAlone.ts'), program, true)
     const planFile = join(folder, 'plan.json')
     const plan = planOf(cuts, { extraAspects: [{ key: '1:1', width: 90, height: 90 }] })
     await writeFile(planFile, JSON.stringify({ plan, clips }))

@@ -114,6 +114,8 @@ interface Drag {
   moving: EditorClip[]
   movingIds: ReadonlySet<string>
   anchor: EditorClip
+  /** The clips of a layer that do not move, in start order. */
+  staying(trackId: string): readonly EditorClip[]
   /** No clip may start before 0, so the delta is at least this. */
   lowestMs: number
 }
@@ -131,7 +133,15 @@ export function planDrag(
   if (!anchor || !Number.isFinite(requestedMs)) return emptyPlan()
   const lowestMs = -Math.min(...moving.map(({ startMs }) => startMs))
   const movingIds = new Set(moving.map(({ id }) => id))
-  const drag: Drag = { scene, options, moving, movingIds, anchor, lowestMs }
+  const layers = new Map<string, readonly EditorClip[]>()
+  const staying = (trackId: string) => {
+    const known = layers.get(trackId)
+    if (known) return known
+    const clips = scene.clipsOf(trackId).filter(({ id }) => !movingIds.has(id))
+    layers.set(trackId, clips)
+    return clips
+  }
+  const drag: Drag = { scene, options, moving, movingIds, anchor, staying, lowestMs }
   const deltaMs = Math.max(requestedMs, lowestMs)
 
   const { magnetTrackId, newLayer, targetTrackId } = options
@@ -167,7 +177,9 @@ function planReorder(
   const plan = emptyPlan()
   plan.moves = moving.map(clip => ({
     ...{ id: clip.id, trackId: clip.trackId, spawnKey: null },
-    ...(starts.has(clip.id) ? { startMs: startOf(clip) } : placed(clip, clip.startMs + shiftOf(leaderOf(clip)))),
+    ...(starts.has(clip.id)
+      ? { startMs: startOf(clip) }
+      : placed(clip, clip.startMs + shiftOf(leaderOf(clip)))),
   }))
   plan.pushed = others
     .filter(clip => startOf(clip) !== Math.round(clip.startMs))
@@ -310,7 +322,7 @@ function planPass(
   deltaMs: number,
   rawDeltaMs: number,
 ): { stop?: Way; after?: Way } {
-  const { scene, options, moving, movingIds, anchor } = drag
+  const { scene, options, moving, anchor, staying } = drag
   const { magnetTrackId, newLayer, targetTrackId, pushNeighbors, displaceMinMs = 0 } = options
   const pushed = new Map<string, number>()
   const displaced = new Set<string>()
@@ -325,7 +337,6 @@ function planPass(
     return { id: clip.id, trackId, spawnKey: isHeld && newLayer ? PRIMARY_SPAWN : null, startMs }
   })
 
-  const staying = (trackId: string) => scene.clipsOf(trackId).filter(({ id }) => !movingIds.has(id))
   const kindOf = (trackId: string) => scene.tracks.find(({ id }) => id === trackId)?.kind ?? 'video'
 
   if (magnetTrackId && anchor.trackId === magnetTrackId) {
@@ -373,7 +384,7 @@ function planPass(
     return true
   }
 
-  function pushRight(clips: EditorClip[], fromMs: number): void {
+  function pushRight(clips: readonly EditorClip[], fromMs: number): void {
     let cursorMs = fromMs
     for (const clip of clips) {
       const atMs = Math.max(pushed.get(clip.id) ?? clip.startMs, Math.round(cursorMs))

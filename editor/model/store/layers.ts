@@ -66,26 +66,27 @@ export function isLinkedElsewhere(state: StoreState, clip: EditorClip): boolean 
   return state.linkedWith(clip).some(({ trackId }) => trackId !== clip.trackId)
 }
 
-function repairLayer(state: StoreState, track: EditorTrack): boolean {
+function repairLayer(state: StoreState, track: EditorTrack, withPartners: boolean): boolean {
   let before: EditorClip | undefined
   let repaired = false
   for (const clip of state.clipsOf(track.id)) {
     const shiftMs = before ? clipEndMs(before) - clip.startMs : 0
     if (before && shiftMs > 1) {
       repaired = true
-      if (!track.isMain && isLinkedElsewhere(state, clip) && moveAside(state, clip)) continue
+      if (withPartners && !track.isMain && isLinkedElsewhere(state, clip) && moveAside(state, clip)) continue
       if (!state.isRehearsal)
         console.warn('[editor] overlap repaired on', track.label, before.label, clip.label)
       const members = state.linkedWith(clip)
       // Two that are linked to each other would never come apart if both moved.
-      for (const member of members.includes(before) ? [clip] : members) member.startMs += shiftMs
+      const alone = !withPartners || members.includes(before)
+      for (const member of alone ? [clip] : members) member.startMs += shiftMs
     }
     before = clip
   }
   return repaired
 }
 
-/** Moving what is linked can make new overlaps. Clips that chase each other round in circles stay as they are. */
+/** Moving what is linked can make new overlaps. Clips that chase each other round in circles are parted at last. */
 const MAX_REPAIRS = 8
 
 /**
@@ -93,8 +94,9 @@ const MAX_REPAIRS = 8
  * is linked to another layer moves to a free layer instead, so that sound stays with its picture.
  */
 export function repairOverlaps(state: StoreState): void {
-  for (let i = 0; i < MAX_REPAIRS; i++) {
-    const repaired = [...state.composition.tracks].filter(track => repairLayer(state, track))
+  for (let i = 0; i <= MAX_REPAIRS; i++) {
+    const withPartners = i < MAX_REPAIRS
+    const repaired = [...state.composition.tracks].filter(track => repairLayer(state, track, withPartners))
     if (repaired.length === 0) return
   }
 }

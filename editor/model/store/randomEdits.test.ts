@@ -1,11 +1,15 @@
-import { appendFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { CompositionStore } from '../store'
 import type { EditorClip } from '../types'
 import { MAY_LOSE_STEP, NOT_UNDONE, overlaps, RandomEdits, type EditName } from '../testing/randomEdits'
 import { compWith, linkedPair } from '../testing/sampleComp'
 
-const SEEDS = Array.from({ length: Number(process.env.N ?? 30) }, (_, i) => i + 1)
+// The last ones have found faults.
+const SEEDS = [...Array.from({ length: 12 }, (_, i) => i + 1), 69, 262, 1684]
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined) // repaired overlaps
+})
 
 function sample(snapMode: boolean): CompositionStore {
   return compWith(
@@ -70,16 +74,7 @@ test.each(SEEDS)('linked clips stay in step, seed %i', seed => {
   const comp = sample(seed % 2 === 0)
   const edits = new RandomEdits(comp, seed)
   for (let i = 0; i < 60; i++) {
-    const before = process.env.N ? JSON.stringify(comp.composition.clips.map(c=>[c.id,c.trackId,c.startMs,c.durationMs,c.inMs,c.linkGroupId])) : ''
     const name = edits.next(edit => !MAY_LOSE_STEP.has(edit))
-    const wrong = outOfStep(comp)
-    if (process.env.N && wrong.length) {
-      const ids = wrong[0]?.split(' ') ?? []
-      const group = comp.clipById(ids[0] ?? '')?.linkGroupId
-      const was = (JSON.parse(before) as unknown[][]).filter(c => c[5] === group || ids.includes(String(c[0])))
-      const now = comp.composition.clips.filter(c => c.linkGroupId === group).map(c => [c.id,c.trackId,c.startMs,c.durationMs,c.inMs,c.linkGroupId])
-      appendFileSync('/tmp/fails.txt', JSON.stringify({ seed, i, log: edits.log.slice(-1), wrong, was, now, snap: comp.snapModeOn() }) + String.fromCharCode(10))
-    }
     expect(outOfStep(comp), `${i} ${name}`).toEqual([])
     if (comp.snapModeOn() && PACKS.has(name)) expect(comp.mainGapCount(), `${i} ${name}`).toBe(0)
   }

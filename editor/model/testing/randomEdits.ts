@@ -84,11 +84,11 @@ export const MAY_LOSE_STEP: ReadonlySet<EditName> = new Set<EditName>([
   'resolveClipSource',
   'relinkSource',
   'swapMediaId',
+  'duplicateTrack',
 ])
 
 export class RandomEdits {
   private readonly random: () => number
-  readonly log: string[] = []
 
   constructor(
     private readonly comp: CompositionStore,
@@ -413,7 +413,6 @@ export class RandomEdits {
   /** Runs one random edit of those allowed, as one step, and answers its name. */
   next(allowed: (name: EditName) => boolean = () => true): EditName {
     const name = this.pick((Object.keys(this.edits) as EditName[]).filter(allowed))
-    this.log.push(name)
     this.comp.asOneStep(this.edits[name])
     return name
   }

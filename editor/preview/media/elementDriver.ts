@@ -34,6 +34,15 @@ const START_LATENCY_S = 0.08
 /** Times of cuts are rounded to milliseconds; the frame meant is the one that begins within the next. */
 const ROUNDING_S = 0.001
 
+/**
+ * A browser may miss a seek that comes while a source shows its first frame: it then knows the right frame and
+ * goes on painting the old one. Once things have settled, another seek within that frame mends it.
+ */
+const SETTLE_MS = 150
+function paintAgain(element: HTMLMediaElement) {
+  if (element.paused && !element.seeking) element.currentTime += 0.0002 // the very same time would do nothing
+}
+
 /** Keeps media elements at their orders, touching only what is not right already. */
 export function createElementDriver(sound: SoundOutput) {
   const drift = createDriftWatch()
@@ -51,6 +60,7 @@ export function createElementDriver(sound: SoundOutput) {
       if (sources.get(element) !== srcUrl) {
         sources.set(element, srcUrl)
         sound.setElementSource(element, srcUrl)
+        element.addEventListener('loadeddata', () => setTimeout(paintAgain, SETTLE_MS, element), { once: true })
       }
       // An element past its end would start again from the beginning.
       const hasMaterial = seconds >= -START_LATENCY_S && !(seconds >= element.duration)

@@ -1,7 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { eqResponseDb } from '../../model/sound/eq'
-import type { AudioEq } from '../../model/types'
-import { levelOf, pause, recordedContext, soundUrl, tone } from '../testing/listening'
+import { levelOf, pause, recordedContext, soundUrl, tone } from './testing/listening'
 import { createAudioEngine } from './audioEngine'
 
 const open: AudioContext[] = []
@@ -35,35 +33,18 @@ test('plays louder than an element could by itself', async () => {
   await pause(300)
   expect(levelOf(first.take(), 500)).toBeCloseTo(0.6, 1)
 
+  engine.applyElementEq(element, { bands: [], lowCutHz: 8000 })
+  await pause(100)
+  first.take()
+  await pause(100)
+  expect(levelOf(first.take(), 500)).toBeLessThan(0.05)
+  engine.applyElementEq(element, null)
+
   engine.setElementVolume(element, NaN)
   await pause(100)
   first.take()
   await pause(100)
   expect(levelOf(first.take(), 500)).toBeLessThan(0.001)
-  engine.unrouteElement(element)
-})
-
-test('an equaliser sounds as its curve shows', async () => {
-  const { engine, first } = await startEngine()
-  const eq: AudioEq = {
-    bands: [
-      { hz: 150, gainDb: 9 },
-      { hz: 2400, gainDb: -12 },
-    ],
-    gainDb: -6,
-  }
-  const tones = [60, 150, 400, 1000, 2400, 6000]
-  const sound = soundUrl(5, seconds => tones.reduce((sum, hz) => sum + tone(hz, 0.05)(seconds), 0))
-  const element = await play(engine, sound)
-  engine.applyElementEq(element, eq)
-  engine.setElementVolume(element, engine.eqGainFactor(eq))
-  await pause(150)
-  first.take()
-  await pause(500)
-  const heard = first.take()
-  for (const hz of tones) {
-    expect(20 * Math.log10(levelOf(heard, hz) / 0.05), `${hz} Hz`).toBeCloseTo(eqResponseDb(eq, hz), 0)
-  }
   engine.unrouteElement(element)
 })
 

@@ -14,5 +14,4 @@ export function isRoutableSource(element: HTMLMediaElement): boolean {
   return origin === location.origin || (origin === localMediaOrigin && element.crossOrigin === 'anonymous')
 }
 
-export const sourceOf = (element: HTMLMediaElement) =>
-  element.currentSrc || element.getAttribute('src') || ''
+export const sourceOf = (element: HTMLMediaElement) => element.currentSrc || element.getAttribute('src') || ''

@@ -15,7 +15,11 @@ export interface SoundChain {
   clipGain: GainNode
 }
 
-export function createSoundChain(context: BaseAudioContext, source: AudioNode, output: AudioNode): SoundChain {
+export function createSoundChain(
+  context: BaseAudioContext,
+  source: AudioNode,
+  output: AudioNode,
+): SoundChain {
   const filter = (type: BiquadFilterType, frequency: number, Q: number) =>
     new BiquadFilterNode(context, { type, frequency, Q })
   const highPass = filter('highpass', LOWEST_HZ, CUT_Q_DB)

@@ -30,6 +30,7 @@ export function useFrameLoop({ draw, timeMs, isPlaying, isUnderLoad, view }: Opt
 
   function askForFrame() {
     const owner = view()
+    listenTo(owner)
     const frame = owner.requestAnimationFrame(tick)
     cancel = () => owner.cancelAnimationFrame(frame)
   }
@@ -56,7 +57,13 @@ export function useFrameLoop({ draw, timeMs, isPlaying, isUnderLoad, view }: Opt
     if (event.type !== 'pointermove' || (event as PointerEvent).buttons > 0) inputAtMs = performance.now()
   }
   const inputs = ['pointerdown', 'pointermove', 'wheel', 'keydown']
-  for (const input of inputs) window.addEventListener(input, noticeInput, { capture: true, passive: true })
+  const heard = new Set<Window>()
+  function listenTo(source: Window) {
+    if (heard.has(source)) return
+    heard.add(source)
+    for (const input of inputs) source.addEventListener(input, noticeInput, { capture: true, passive: true })
+  }
+  listenTo(window) // panels beside a stage that is shown elsewhere edit it too
   const watch = window.setInterval(() => {
     if (performance.now() - lastTickMs < FRAME_PATIENCE_MS) return
     cancel()
@@ -67,6 +74,8 @@ export function useFrameLoop({ draw, timeMs, isPlaying, isUnderLoad, view }: Opt
   onScopeDispose(() => {
     cancel()
     window.clearInterval(watch)
-    for (const input of inputs) window.removeEventListener(input, noticeInput, { capture: true })
+    for (const source of heard) {
+      for (const input of inputs) source.removeEventListener(input, noticeInput, { capture: true })
+    }
   })
 }

@@ -43,7 +43,7 @@ export async function openStage(
   const playback = scope.run(() => createPlaybackClock(toRef(() => comp.durationMs)))
   if (!playback) throw new Error('no clock')
   const root = document.createElement('div')
-  root.style.cssText = 'position:relative;width:656px;height:376px'
+  root.style.cssText = 'position:relative;width:656px;height:416px'
   document.body.style.margin = '0'
   document.body.append(root)
   const app: App = createApp({ render: () => h(EditorPreview, { comp, playback, ...props }) })

@@ -19,6 +19,11 @@ function coverageExpr({ shape, radiusPct }: ClipFrame, w: number, h: number, ins
   return soft(`${outside}-${num(radius, 2)}`)
 }
 
+/** Width of a frame's border in pixels, never so wide that it hides the picture. */
+export function borderOf({ borderWidth }: ClipFrame, { w, h }: { w: number; h: number }): number {
+  return roundTo(clamp(borderWidth || 0, 0, 0.24 * Math.min(w, h)), 2)
+}
+
 /** Draws a border into the picture. Its outline is worked out once. */
 export function framed(
   context: ChunkContext,
@@ -27,7 +32,7 @@ export function framed(
   { w, h, frames }: { w: number; h: number; frames: number },
 ): string {
   const { graph } = context
-  const border = roundTo(clamp(frame.borderWidth || 0, 0, 0.24 * Math.min(w, h)), 2)
+  const border = borderOf(frame, { w, h })
   if (border <= 0) return stream
   const [r, g, b] = hexBytes(frame.borderColor || '#ffffff')
   const ring = `255-${coverageExpr(frame, w, h, border)}`

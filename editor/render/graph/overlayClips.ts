@@ -1,11 +1,12 @@
 import { isImageMime } from '../../model/media'
 import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
 import { defaultTransform } from '../../model/motion/transform'
+import { num } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
 import { clipTime, layerTime, plain, type ChunkContext, type Layer } from './chunkContext'
 import { gradeFilterChain } from './colourTables'
 import { even, fillBox, footage } from './footage'
-import { framed, frameMaskFilter } from './frameMask'
+import { borderOf, framed, frameMaskFilter } from './frameMask'
 import { fxRampExprs, type FxRampExprs } from './fxRampExprs'
 import { applyLayerEffects } from './layerEffects'
 import { fadeExpr, greyLevels, opacityExpr, pictureLevels, product } from './levels'
@@ -25,7 +26,6 @@ function largestScale(clip: EditorClip): number {
 /** The box of an overlay in pixels, before it grows or shrinks. */
 function boxOf({ width, options }: ChunkContext, clip: EditorClip): { w: number; h: number } {
   const w = even(width * largestScale(clip))
-  if (clip.frame?.shape === 'circle') return { w, h: w }
   const facts = options.sourceDims?.[clip.id]
   return { w, h: even(w / Math.max(0.05, facts ? facts.w / Math.max(1, facts.h) : 16 / 9)) }
 }
@@ -37,7 +37,10 @@ export function placeOverlayClip(context: ChunkContext, under: string, clip: Edi
   const { graph, grid, luts, options, span, width, height } = context
   const box = boxOf(context, clip)
   const isImage = isImageMime(clip.mimeType)
-  const fit = fillBox(box.w, box.h, options.sourceDims?.[clip.id], isImage)
+  const border = clip.frame ? 2 * Math.floor(borderOf(clip.frame, box)) : 0
+  const inner = { w: box.w - border, h: box.h - border }
+  const fit = fillBox(inner.w, inner.h, options.sourceDims?.[clip.id], isImage)
+  if (border > 0) fit.push(`pad=${num(box.w)}:${num(box.h)}:-1:-1`)
   const hasAlpha = clip.alphaVideo || (isImage && clip.mimeType !== 'image/jpeg')
   const source = footage(context, { clip, ...shown }, fit, hasAlpha ? 'yuva420p' : 'yuv420p')
 

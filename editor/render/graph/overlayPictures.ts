@@ -27,9 +27,11 @@ export function placeOverlayPicture(
   const isMoving = Boolean(clip.keyframes?.length)
   const edge = isMoving ? { x: 0, y: 0 } : { x: Math.abs(patch.x % 2), y: Math.abs(patch.y % 2) }
   const size = { w: evenUp(patch.w + edge.x), h: evenUp(patch.h + edge.y) }
-  const input = graph.video({ source: sources.overlay(place), loopImage: true, durS: 0.01 })
+  const { source, x, y } = sources.overlay(place)
+  const input = graph.video({ source, loopImage: true, durS: 0.01 })
   const stream = graph.chain(input, [
     'format=rgba',
+    `crop=${num(patch.w)}:${num(patch.h)}:${num(x)}:${num(y)}:exact=1`,
     `pad=${num(size.w)}:${num(size.h)}:${num(edge.x)}:${num(edge.y)}:black@0`,
     FROM_RGBA,
     'setsar=1',

@@ -19,6 +19,11 @@ const MOST_HALVINGS = 8
 
 const evenSize = (size: number, standard: number) => 2 * Math.round((size || standard) / 2)
 
+/** The size of the exported picture: even, as every encoder wants it. */
+export function outputSize({ width, height }: Pick<EditorComposition, 'width' | 'height'>) {
+  return { width: evenSize(width, 1920), height: evenSize(height, 1080) }
+}
+
 /**
  * Turns a composition into the plan of its export, or says why this device can't export it. The same input
  * always gives the same plan.
@@ -28,8 +33,7 @@ export function compileRenderPlan(
   options: RenderPlanOptions = {},
 ): RenderPlanOutcome {
   if (!composition?.clips.length) return { plan: null, reasons: ['This project is empty'] }
-  const width = evenSize(composition.width, 1920)
-  const height = evenSize(composition.height, 1080)
+  const { width, height } = outputSize(composition)
   const fps = clamp(Math.round(composition.fps || 30) || 30, 12, 60)
   const layers = planLayers(composition)
   const reasons = refusals(layers, { width, height, fps }, options)

@@ -17,12 +17,21 @@ export interface RenderPlanOptions {
   /** Wins over the clips' own addresses. */
   sourceUrls?: Readonly<Record<string, SourceAddress>>
   textOverlays?: readonly OverlayPatch[]
+  /** Where the pictures of `textOverlays` lie when many share a few files. */
+  sheets?: PictureSheets
   /** Pictures as plain base64 PNG. */
   patterns?: Readonly<Record<string, string>>
   sourceDims?: Readonly<Record<string, SourceFacts>>
   /** A check only: cloud files may still lack an address, and no pictures are asked for. */
   assumeAssets?: boolean
   machine?: { memoryMiB: number; vcpus: number }
+}
+
+export interface PictureSheets {
+  /** As plain base64 PNG. */
+  pictures: string[]
+  /** By the place of the overlay; those without an entry have a file of their own. */
+  places: ({ sheet: number; x: number; y: number } | undefined)[]
 }
 
 export interface SourceAddress {

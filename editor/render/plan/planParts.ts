@@ -20,10 +20,17 @@ export class SourceList {
     return this.place(`pattern:${key}`, { data: this.options.patterns?.[key] ?? '', label })
   }
 
-  /** A picture that the page has drawn, by its place among the overlays. */
-  overlay(place: number): number {
-    const data = this.options.textOverlays?.[place]?.data ?? ''
-    return this.place(`title:${place}`, { data, label: `title-${place + 1}` })
+  /** A picture that the page has drawn, by its place among the overlays, and where in its file it lies. */
+  overlay(place: number): { source: number; x: number; y: number } {
+    const { textOverlays, sheets } = this.options
+    const onSheet = sheets?.places[place]
+    if (onSheet) {
+      const { sheet, x, y } = onSheet
+      const data = sheets?.pictures[sheet] ?? ''
+      return { source: this.place(`sheet:${sheet}`, { data, label: `titles-${sheet + 1}` }), x, y }
+    }
+    const data = textOverlays?.[place]?.data ?? ''
+    return { source: this.place(`title:${place}`, { data, label: `title-${place + 1}` }), x: 0, y: 0 }
   }
 
   private place(key: string, source: RenderSource): number {

@@ -29,7 +29,11 @@ interface Step {
 }
 
 /** Lets the shell check the plan, and runs steps of it as the shell would; answers what they write. */
-async function runSteps(raw: RenderPlan, steps: readonly Step[], output: readonly string[]): Promise<Buffer[]> {
+async function runSteps(
+  raw: RenderPlan,
+  steps: readonly Step[],
+  output: readonly string[],
+): Promise<Buffer[]> {
   const plan = validatePlan(structuredClone(raw))
   const folder = mkdtempSync(join(tmpdir(), 'tovu-plan-'))
   try {
@@ -42,7 +46,14 @@ async function runSteps(raw: RenderPlan, steps: readonly Step[], output: readonl
     const outputs: Buffer[] = []
     for (const { inputs, filterComplex, out } of steps) {
       writeFileSync(join(folder, 'graph'), await materialiseLuts(plan.luts, filterComplex, folder))
-      const args = [...inputArgs(plan, paths, inputs), '-filter_complex_script', 'graph', '-map', out, ...output]
+      const args = [
+        ...inputArgs(plan, paths, inputs),
+        '-filter_complex_script',
+        'graph',
+        '-map',
+        out,
+        ...output,
+      ]
       outputs.push(execFileSync('ffmpeg', ['-v', 'error', ...args, '-'], { cwd: folder, maxBuffer: 1 << 30 }))
     }
     return outputs

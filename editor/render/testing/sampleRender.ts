@@ -15,7 +15,12 @@ const encoded = ['-c:v', 'libx264', '-qp', '0', '-preset', 'ultrafast', '-g', '3
 /** Ten seconds whose brightness tells the number of each frame, with a tone of 440 Hz. */
 export const countedFilm = () =>
   madeFootage('counted.mp4', [
-    ...['-f', 'lavfi', '-i', `nullsrc=s=${WIDTH}x${HEIGHT}:r=${FPS}:d=10,geq=lum='20+3*mod(N,${COUNTED})':cb=128:cr=128`],
+    ...[
+      '-f',
+      'lavfi',
+      '-i',
+      `nullsrc=s=${WIDTH}x${HEIGHT}:r=${FPS}:d=10,geq=lum='20+3*mod(N,${COUNTED})':cb=128:cr=128`,
+    ],
     ...['-f', 'lavfi', '-i', 'sine=f=440:r=48000:d=10,volume=4'],
     ...encoded,
     ...['-c:a', 'aac', '-b:a', '192k', '-shortest'],
@@ -43,8 +48,10 @@ export function sampleComposition(
 }
 
 export function planOf(composition: EditorComposition, options: RenderPlanOptions = {}): RenderPlan {
-  const { plan, reasons } = compileRenderPlan(composition, { machine: { memoryMiB: 8192, vcpus: 4 }, ...options })
+  const { plan, reasons } = compileRenderPlan(composition, {
+    machine: { memoryMiB: 8192, vcpus: 4 },
+    ...options,
+  })
   if (!plan) throw new Error(reasons.join('; '))
   return plan
 }
-

@@ -102,3 +102,40 @@ export function edgeScrollSpeed(clientX: number, left: number, right: number): n
   const speed = SLOWEST + (FASTEST - SLOWEST) * intensity ** 2
   return towardsLeft > towardsRight ? -speed : speed
 }
+
+// ---- Places in time ----
+
+/** What is placed in time lies in containers this long, so that zooming only changes their width. */
+export const SPAN_MS = 1_000_000
+
+/** A time, or a length of time, as the part of such a container. */
+export function timePercent(ms: number): string {
+  return `${(ms / SPAN_MS) * 100}%`
+}
+
+// ---- What is worth drawing ----
+
+export interface Stretch {
+  from: number
+  to: number
+}
+
+/** Drawn beyond each side of the view. */
+const OVERSCAN = 480
+/** Less than this left on a side, and the drawn stretch moves on. */
+const LEAST_OVERSCAN = 240
+const MOST_OVERSCAN = 2000
+
+/**
+ * The stretch of an axis to draw for a view of it. It stays the same while it serves, so that most scrolling
+ * and zooming redraws nothing. `unit` is the length of a pixel on that axis.
+ */
+export function drawnStretch(view: Stretch, unit: number, before: Stretch | undefined): Stretch {
+  if (before) {
+    const left = (view.from - before.from) / unit
+    const right = (before.to - view.to) / unit
+    const serves = Math.min(left, right) >= LEAST_OVERSCAN && Math.max(left, right) <= MOST_OVERSCAN
+    if (serves) return before
+  }
+  return { from: view.from - OVERSCAN * unit, to: view.to + OVERSCAN * unit }
+}

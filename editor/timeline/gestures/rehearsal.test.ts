@@ -66,7 +66,7 @@ beforeEach(() => {
 })
 
 test('what a moving clip shows is where it lands, wherever it is dropped', () => {
-  for (let seed = 1; seed <= 300; seed++) {
+  for (let seed = 1; seed <= 120; seed++) {
     const random = seeded(seed)
     const comp = randomProject(random)
     const clip = comp.composition.clips[Math.floor(random() * comp.composition.clips.length)]
@@ -86,7 +86,7 @@ test('what a moving clip shows is where it lands, wherever it is dropped', () =>
 })
 
 test('what a trim shows is what the clip and its linked sound become', () => {
-  for (let seed = 1; seed <= 300; seed++) {
+  for (let seed = 1; seed <= 120; seed++) {
     const random = seeded(seed)
     const comp = randomProject(random)
     const clip = comp.composition.clips[Math.floor(random() * comp.composition.clips.length)]

@@ -1,6 +1,6 @@
-const SAMPLE_RATE = 48_000
+export const SAMPLE_RATE = 48_000
 
-/** A sound file of two channels, written sample by sample. */
+/** A sound file, written sample by sample. */
 export function soundUrl(seconds: number, sampleAt: (seconds: number) => number): string {
   const count = Math.round(seconds * SAMPLE_RATE)
   const file = new DataView(new ArrayBuffer(44 + 2 * count))

@@ -14,4 +14,4 @@ const pending = await jobs.pendingLocalRenderPlan()
 const result = await (pending
   ? jobs.resumePendingLocalRenderPlan(report)
   : jobs.runLocalRenderPlan(plan, report))
-report({ path: result?.path })
+report({ path: result?.path, peakMemoryMB: process.resourceUsage().maxRSS / 1024 })

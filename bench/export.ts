@@ -1,0 +1,116 @@
+import { execFile, execFileSync } from 'node:child_process'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { promisify } from 'node:util'
+import type { RenderPlan } from '../bridge/renderPlan'
+import { h264Encoder, videoCodecArgs } from '../shell/render/codecs'
+import { ffmpeg, runFfmpeg } from '../shell/render/testing/media'
+import { jobsIn, planOf } from '../shell/render/testing/plans'
+import { bundle } from '../shell/testing/bundle'
+import type { Bench, Figure } from './bench'
+
+const fps = 25
+const clipS = 10
+const names = ['a', 'b', 'c', 'd', 'e', 'f']
+const rounds = 3
+
+async function makeFilms(folder: string): Promise<Record<string, string>> {
+  const films: Record<string, string> = {}
+  for (const [i, name] of names.entries()) {
+    const path = join(folder, `${name}.mp4`)
+    await runFfmpeg(
+      ...['-f', 'lavfi', '-i', `testsrc2=s=1920x1080:r=${fps},hue=h=${i * 50},noise=alls=6:allf=t`],
+      ...['-f', 'lavfi', '-i', `sine=f=${200 + i * 100}`, '-t', String(clipS + 1)],
+      ...[
+        '-c:v',
+        'libx264',
+        '-preset',
+        'veryfast',
+        '-b:v',
+        '12M',
+        '-pix_fmt',
+        'yuv420p',
+        '-c:a',
+        'aac',
+        path,
+      ],
+    )
+    films[name] = path
+  }
+  return films
+}
+
+/** A whole export, from the plan to the finished file, beside one command that does the same. */
+async function wholeExport(folder: string): Promise<Figure> {
+  const films = await makeFilms(folder)
+  const cuts = names.map(clip => ({ clip, frames: clipS * fps }))
+  const plan = planOf([cuts], { width: 1920, height: 1080, videoBitrate: 12_000_000 })
+  const encoder = await h264Encoder(ffmpeg)
+  const byHand = [
+    ...names.flatMap(name => ['-t', String(clipS), '-i', films[name] ?? '']),
+    ...['-filter_complex', `${names.map((_, i) => `[${i}:v][${i}:a]`).join('')}concat=n=6:v=1:a=1[v][a]`],
+    ...['-map', '[v]', '-map', '[a]', ...videoCodecArgs('mp4', plan.videoBitrate, encoder)],
+    ...['-c:a', 'aac', '-b:a', '192k', '-movflags', '+faststart', join(folder, 'by-hand.mp4')],
+  ]
+  const jobs = jobsIn(folder, films)
+  const taken = { ours: Infinity, byHand: Infinity }
+  // Taken in turns, so that a busy machine slows both down.
+  for (let round = 0; round < rounds; round++) {
+    taken.ours = Math.min(taken.ours, await secondsOf(() => jobs.runLocalRenderPlan(plan)))
+    taken.byHand = Math.min(taken.byHand, await secondsOf(() => runFfmpeg(...byHand)))
+  }
+  return {
+    name: 'whole export, 60 s of 1080p with sound',
+    value: taken.ours,
+    unit: 's',
+    budget: taken.byHand * 1.1,
+    comparedWith: { name: 'one FFmpeg command by hand', value: taken.byHand },
+  }
+}
+
+async function secondsOf(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await work()
+  return (performance.now() - start) / 1000
+}
+
+/** What the shell's side of an hour-long export holds in memory; the picture is small so that it ends soon. */
+async function memoryOfAnHour(folder: string): Promise<Figure> {
+  const clip = join(folder, 'small.mp4')
+  await runFfmpeg(
+    ...['-f', 'lavfi', '-i', `testsrc2=s=64x36:r=${fps}`, '-f', 'lavfi', '-i', 'sine', '-t', '121'],
+    ...['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', clip],
+  )
+  const chunks = Array.from({ length: 30 }, () => [{ clip: 'small', frames: 120 * fps }])
+  const plan: RenderPlan = planOf(chunks, { width: 64, height: 36 })
+  // A caption every nine seconds or so.
+  const caption = execFileSync(ffmpeg, [
+    ...['-v', 'error', '-f', 'lavfi', '-i', 'nullsrc=s=240x60,geq=random(1)*255:128:128', '-frames:v', '1'],
+    ...['-f', 'image2pipe', '-c:v', 'png', '-'],
+  ]).toString('base64')
+  plan.sources.push(...Array.from({ length: 400 }, (_, i) => ({ data: caption, label: `title-${i}` })))
+  const planFile = join(folder, 'plan.json')
+  await writeFile(planFile, JSON.stringify({ plan, clips: { small: clip } }))
+  const program = join(folder, 'renderAlone.mjs')
+  await bundle(resolve('shell/render/testing/renderAlone.ts'), program, true)
+  const { stdout } = await promisify(execFile)(process.execPath, [program, folder, planFile], {
+    maxBuffer: 2 ** 26,
+  })
+  const { peakMemoryMB } = JSON.parse(stdout.trim().split('\n').at(-1) ?? '') as { peakMemoryMB: number }
+  return { name: 'memory of the shell for a one-hour export', value: peakMemoryMB, unit: 'MB', budget: 300 }
+}
+
+export const benches: Bench[] = [
+  {
+    name: 'export',
+    async run() {
+      const folder = await mkdtemp(join(tmpdir(), 'tovu-bench-'))
+      try {
+        return [await wholeExport(folder), await memoryOfAnHour(folder)]
+      } finally {
+        await rm(folder, { recursive: true })
+      }
+    },
+  },
+]

@@ -1,0 +1,65 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { RunningApp } from './app'
+
+/** The application's own cloud, asked as the person who is signed in. Paths begin with "~" below their workspace. */
+export function cloudOf({ page, dataDir }: RunningApp) {
+  const seen = { address: '', workspace: '', authorization: '' }
+  page.on('request', request => {
+    const [, address, workspace] = /^(http.+\/api\/v1)\/organizations\/([^/?]+)\//.exec(request.url()) ?? []
+    const { authorization } = request.headers()
+    if (address && workspace && authorization) Object.assign(seen, { address, workspace, authorization })
+  })
+
+  async function ask<T>(method: string, path: string, body?: object): Promise<T> {
+    while (!seen.authorization) await page.waitForTimeout(20)
+    const address = seen.address + path.replace('~', `/organizations/${seen.workspace}`)
+    const answer = await fetch(address, {
+      method,
+      headers: {
+        authorization: seen.authorization,
+        ...(body && { 'content-type': 'application/json' }),
+      },
+      body: body && JSON.stringify(body),
+    })
+    const text = await answer.text()
+    if (!answer.ok) throw new Error(`${method} ${path}: ${answer.status} ${text}`)
+    const parsed = JSON.parse(text || '{}')
+    return parsed.data ?? parsed
+  }
+
+  async function folderId(name: string, parentFolderId?: string): Promise<string> {
+    const query = `?scope=org${parentFolderId ? `&parentFolderId=${parentFolderId}` : ''}`
+    const { folders } = await ask<{ folders: { id: string; name: string }[] }>('GET', `~/folders${query}`)
+    const folder = folders.find(candidate => candidate.name === name)
+    if (!folder) throw new Error(`No folder "${name}"`)
+    return folder.id
+  }
+
+  return {
+    ask,
+    /** Saves an empty project beside the others, or in one of their folders. */
+    async addProject(projectName: string, folderName?: string): Promise<void> {
+      const root = await folderId('Video Projects')
+      await ask('POST', '~/video-editor/video-projects', {
+        projectName,
+        folderId: folderName ? await folderId(folderName, root) : root,
+        scopeType: 'org',
+        scopeId: null,
+        visibility: 'org_only',
+        composition: { width: 1920, height: 1080, fps: 30, tracks: [], clips: [] },
+        mediaRefs: [],
+        exportSettings: {},
+      })
+    },
+    /** The code of the newest message to an address or phone. */
+    codeFor(to: string): string {
+      const outbox = join(dataDir, 'cloud/outbox')
+      const messages = readdirSync(outbox)
+        .sort()
+        .map(name => readFileSync(join(outbox, name), 'utf8'))
+      const newest = messages.findLast(message => message.startsWith(`To: ${to}\n`))
+      return /Enter (\w+) /.exec(newest ?? '')?.[1] ?? ''
+    },
+  }
+}

@@ -1,0 +1,95 @@
+import { describe, expect, test } from 'vitest'
+import { captionLookByKey } from '../text/captionLooks'
+import { clipOf, compWith, layout } from '../testing/sampleComp'
+
+const line = (startMs: number, endMs: number, text: string) => ({ startMs, endMs, text })
+const spoken = (startMs: number, text: string) => ({
+  ...line(startMs, startMs + 1000, text),
+  words: text
+    .split(' ')
+    .map((word, i) => ({ text: word, startMs: startMs + i * 300, endMs: startMs + i * 300 + 300 })),
+})
+const words = (comp: ReturnType<typeof compWith>) => comp.getCaptionSegments().map(({ text }) => text)
+
+describe('caption clips', () => {
+  test('lie on their own layer and replace those before them', () => {
+    const comp = compWith([])
+    comp.addCaptionClips([line(0, 500, 'Old')])
+    expect(
+      comp.addCaptionClips([line(-20, 480, ' Hello '), line(600, 650, 'You'), line(900, 950, '  ')]),
+    ).toBe(2)
+    expect(comp.composition.tracks.map(({ label }) => label).slice(0, 2)).toEqual(['Captions', 'Text'])
+    const layer = comp.composition.tracks[0]?.id ?? ''
+    expect(layout(comp, layer)).toEqual(['Caption 0–500', 'Caption 600–720'])
+    expect(words(comp)).toEqual(['Hello', 'You'])
+  })
+
+  test('never overlap, and a short one does not move all that follow', () => {
+    const comp = compWith([])
+    comp.addCaptionClips([
+      line(0, 1300, 'a'),
+      line(1000, 1050, 'b'),
+      line(1050, 2000, 'c'),
+      line(2000, 3000, 'd'),
+    ])
+    expect(layout(comp, comp.composition.tracks[0]?.id ?? '')).toEqual([
+      ...['Caption 0–1000', 'Caption 1000–1120', 'Caption 1120–2000', 'Caption 2000–3000'],
+    ])
+  })
+
+  test('send text that is in their way to another layer, at its own time', () => {
+    const comp = compWith([])
+    comp.addCaptionClips([line(0, 1000, 'a')])
+    const layer = comp.composition.tracks[0]?.id ?? ''
+    const title = comp.addTextClip('title', 2000, layer)?.id ?? ''
+    comp.addCaptionClips([line(2000, 3000, 'b')])
+    expect(clipOf(comp, title)).toMatchObject({ trackId: 'T', startMs: 2000 })
+  })
+
+  test.each([
+    ['classic', { bold: false, background: 'rgba(0,0,0,0.6)' }],
+    ['beast', { background: null, captionAnim: { words: [{ text: 'GOOD' }, { text: 'DAY' }] } }],
+  ])('follow the look %s', (key, text) => {
+    const comp = compWith([])
+    comp.setCaptionLanguages({ en: [spoken(0, 'good day')] }, 'en', captionLookByKey(key))
+    expect(comp.composition.clips[0]?.text).toMatchObject(text)
+  })
+})
+
+describe('languages', () => {
+  const bilingual = () => {
+    const comp = compWith([])
+    comp.setCaptionLanguages({ en: [spoken(0, 'Good day')], de: [line(0, 1000, 'Guten Tag')] }, 'en')
+    return comp
+  }
+
+  test('keep the edits made on the timeline, and words where only the case changed', () => {
+    const comp = bilingual()
+    const id = comp.composition.clips[0]?.id ?? ''
+    comp.updateText(id, { content: 'GOOD DAY' })
+    expect([comp.switchCaptionLang('de'), comp.switchCaptionLang('fr')]).toEqual([true, false])
+    expect(comp.captionSegmentsByLang().en?.[0]?.words).toHaveLength(2)
+    comp.updateText(comp.composition.clips[0]?.id ?? '', { content: 'Hallo' })
+    comp.switchCaptionLang('en')
+    expect([words(comp), comp.captionSegmentsByLang().de?.[0]?.text]).toEqual([['Good day'], 'Hallo'])
+  })
+
+  test('undoing a switch keeps every translation', () => {
+    const comp = bilingual()
+    comp.switchCaptionLang('de')
+    comp.undo()
+    expect([comp.captionState.active, words(comp)]).toEqual(['en', ['Good day']])
+    comp.switchCaptionLang('en')
+    comp.switchCaptionLang('de')
+    expect(words(comp)).toEqual(['Guten Tag'])
+  })
+})
+
+test('a look alone is kept until there are captions, then takes over those of the timeline', () => {
+  const comp = compWith([])
+  expect(comp.setCaptionStyle(captionLookByKey('neon'))).toBe(0)
+  expect([comp.captionState.look.key, comp.canUndo]).toEqual(['neon', false])
+  comp.addCaptionClips([line(0, 1000, 'Hi')])
+  expect(comp.setCaptionStyle(captionLookByKey('classic'))).toBe(1)
+  expect(comp.captionState).toMatchObject({ active: 'original', languages: ['original'], hasCaptions: true })
+})

@@ -1,0 +1,260 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { sourceTimeAt } from '../timing/speed'
+import type { CompositionStore } from '../store'
+import type { EditorClip } from '../types'
+import { clipOf, compWith, layout, linkedPair, sourcePart } from '../testing/sampleComp'
+
+/** The moment of the source that is shown at a time on the timeline. */
+function shownAt(clip: EditorClip, atMs: number): number {
+  return clip.inMs + sourceTimeAt(clip, atMs - clip.startMs)
+}
+
+function clipAt(comp: CompositionStore, trackId: string, atMs: number): EditorClip {
+  const found = comp
+    .clipsOf(trackId)
+    .find(clip => clip.startMs <= atMs && clip.startMs + clip.durationMs > atMs)
+  if (!found) throw new Error(`Nothing at ${atMs}`)
+  return found
+}
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+})
+
+const ramp = (smooth: boolean) => ({
+  speedCurve: {
+    smooth,
+    points: [
+      { atPct: 0, speed: 3 },
+      { atPct: 0.4, speed: 2 },
+      { atPct: 1, speed: 0.4 },
+    ],
+  },
+})
+
+describe('whatever is cut off, the rest shows what it showed', () => {
+  const kinds: [string, Partial<EditorClip>][] = [
+    ['plain', {}],
+    ['fast', { speed: 2 }],
+    ['reversed', { reversed: true }],
+    ['reversed and slow', { reversed: true, speed: 0.5 }],
+    ['with a ramp', ramp(false)],
+    ['with a smooth ramp', ramp(true)],
+    ['reversed with a ramp', { ...ramp(true), reversed: true }],
+  ]
+  const cuts: [string, (comp: CompositionStore) => unknown, (atMs: number) => number][] = [
+    ['split', comp => comp.splitAtPlayhead(1300, 'M1'), atMs => atMs],
+    [
+      'range',
+      comp => comp.removeRanges([{ startMs: 1300, endMs: 2000 }]),
+      atMs => atMs - (atMs > 1300 ? 700 : 0),
+    ],
+    ['head', comp => comp.removeRanges([{ startMs: 0, endMs: 600 }]), atMs => atMs - 600],
+    ['tail', comp => comp.removeRanges([{ startMs: 3500, endMs: 9000 }]), atMs => atMs],
+  ]
+  const cases = kinds.flatMap(([kind, fields]) =>
+    cuts.map(([cut, run, now]) => ({ kind, fields, cut, run, now })),
+  )
+
+  test.each(cases)('$kind: $cut', ({ fields, run, now }) => {
+    const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 4000, inMs: 5000, ...fields }])
+    const times = [700, 1250, 2100, 3400]
+    const before = times.map(atMs => shownAt(clipOf(comp, 'M1'), atMs))
+    run(comp)
+    times.forEach((atMs, i) => {
+      const shownMs = shownAt(clipAt(comp, 'M', now(atMs)), now(atMs))
+      expect(Math.abs(shownMs - (before[i] ?? NaN)), `at ${atMs}`).toBeLessThan(15)
+    })
+  })
+
+  test.each(['start', 'end'] as const)('a reversed clip trimmed at its %s', edge => {
+    const comp = compWith([{ id: 'M1', startMs: 1000, durationMs: 4000, inMs: 5000, reversed: true }])
+    const before = shownAt(clipOf(comp, 'M1'), 3000)
+    for (const deltaMs of edge === 'start' ? [700, -300] : [-700, 300]) comp.trimClip('M1', edge, deltaMs)
+    expect(shownAt(clipOf(comp, 'M1'), 3000)).toBeCloseTo(before)
+    expect(clipOf(comp, 'M1').durationMs).toBe(3600)
+  })
+})
+
+describe('trimming', () => {
+  test.each([
+    { edge: 'start', deltaMs: -9000, place: 'M2 1500–5000', why: 'the source begins' },
+    { edge: 'end', deltaMs: 90_000, place: 'M2 2000–6000', why: 'the next clip begins' },
+    { edge: 'start', deltaMs: 90_000, place: 'M2 4880–5000', why: 'a clip has a shortest length' },
+    { edge: 'end', deltaMs: -90_000, place: 'M2 2000–2120', why: 'a clip has a shortest length' },
+  ] as const)('stops where $why', ({ edge, deltaMs, place }) => {
+    const comp = compWith([
+      { id: 'M1', startMs: 0, durationMs: 1000 },
+      { id: 'M2', startMs: 2000, durationMs: 3000, inMs: 500 },
+      { id: 'M3', startMs: 6000, durationMs: 1000 },
+    ])
+    comp.trimClip('M2', edge, deltaMs)
+    expect(layout(comp, 'M')[1]).toBe(place)
+  })
+
+  test('an end stops at the end of the source, a reversed one at its beginning', () => {
+    const source = { srcDurationMs: 3500, inMs: 200 }
+    const comp = compWith([
+      { id: 'M1', startMs: 0, durationMs: 3000, ...source },
+      { id: 'V1', startMs: 0, durationMs: 3000, reversed: true, ...source },
+    ])
+    for (const id of ['M1', 'V1']) comp.trimClip(id, 'end', 5000)
+    expect(sourcePart(clipOf(comp, 'M1'))).toEqual([200, 3500])
+    expect(sourcePart(clipOf(comp, 'V1'))).toEqual([0, 3200])
+  })
+
+  test('on the magnetic track the others make way, with their sound', () => {
+    const pairs = [...linkedPair('1', 0, 2000, 1000), ...linkedPair('2', 2000, 2000)]
+    const comp = compWith(pairs, { snapMode: true })
+    comp.trimLinked('M1', 'end', 1000)
+    comp.trimLinked('M1', 'start', -500)
+    for (const track of ['M', 'A'])
+      expect(layout(comp, track)).toEqual([`${track}1 0–3500`, `${track}2 3500–5500`])
+    expect(sourcePart(clipOf(comp, 'A1'))).toEqual([500, 4000])
+    comp.undo()
+    expect(layout(comp, 'A')).toEqual(['A1 0–3000', 'A2 3000–5000'])
+  })
+
+  test('sound stays in step when only the first picture loses its head', () => {
+    const comp = compWith(linkedPair('1', 0, 4000), { snapMode: true })
+    comp.trimClip('M1', 'start', 500)
+    expect(layout(comp, 'M')).toEqual(['M1 0–3500'])
+    expect(layout(comp, 'A')).toEqual(['A1 0–3500'])
+    expect(clipOf(comp, 'A1').inMs).toBe(500)
+  })
+
+  test('AI video changes in whole seconds from 2 to 15', () => {
+    const comp = compWith([])
+    const block = comp.addAiBlock('V', 'video', 0)
+    const lengths = [1400, -90_000, 90_000].map(deltaMs => {
+      comp.trimClip(block?.id ?? '', 'end', deltaMs)
+      return clipOf(comp, block?.id ?? '').durationMs
+    })
+    expect(lengths).toEqual([6000, 2000, 15_000])
+  })
+
+  test('keyframes stay on their pictures', () => {
+    const keyframes = [
+      { atMs: 0, easing: 'linear' as const },
+      { atMs: 800, easing: 'linear' as const },
+    ]
+    const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 2000, keyframes }])
+    comp.trimClip('M1', 'start', 300)
+    expect(clipOf(comp, 'M1').keyframes?.map(({ atMs }) => atMs)).toEqual([500])
+    comp.trimClip('M1', 'start', 600)
+    expect(clipOf(comp, 'M1').keyframes).toBeUndefined()
+  })
+
+  test('a new in-point or length holds for the whole linked set and makes room', () => {
+    const comp = compWith([...linkedPair('1', 0, 1000), ...linkedPair('2', 1000, 1000)])
+    comp.setClipSource('M1', { inMs: 59_000, durationMs: 5000 })
+    expect(sourcePart(clipOf(comp, 'A1'))).toEqual([59_000, 60_000])
+    comp.setClipSource('M1', { inMs: 100, durationMs: 3000 })
+    expect(layout(comp, 'M')).toEqual(['M1 0–3000', 'M2 3000–4000'])
+    expect(clipOf(comp, 'A2').startMs).toBe(3000)
+    comp.setClipSource('M1', { inMs: NaN })
+    expect(clipOf(comp, 'M1').inMs).toBe(100)
+  })
+})
+
+describe('splitting', () => {
+  test('shares out fades, keyframes, timed effects and the transition', () => {
+    const comp = compWith([
+      {
+        ...{
+          id: 'M1',
+          startMs: 1000,
+          durationMs: 2000,
+          fadeInMs: 1500,
+          fadeOutMs: 300,
+          fadeInCurve: 'logistic',
+        },
+        transitionAfter: { type: 'fade', durationMs: 400 },
+        keyframes: [500, 1000, 1500].map(atMs => ({ atMs, easing: 'linear' as const })),
+        fx: [
+          { id: 'early', type: 'fade', startMs: 700, durationMs: 500, easing: 'linear', params: {} },
+          { id: 'middle', type: 'snow', startMs: 800, durationMs: 400, easing: 'linear', params: {} },
+        ],
+      },
+    ])
+    const right = comp.splitAtPlayhead(2000, 'M1')
+    expect(clipOf(comp, 'M1')).toMatchObject({
+      ...{ durationMs: 1000, fadeInMs: 1000, fadeInCurve: 'logistic', transitionAfter: null },
+      keyframes: [{ atMs: 500 }],
+      fx: [{ id: 'early', startMs: 500, durationMs: 500 }],
+    })
+    expect(right).toMatchObject({
+      ...{ startMs: 2000, durationMs: 1000, inMs: 1000, fadeOutMs: 300 },
+      transitionAfter: { type: 'fade' },
+      keyframes: [{ atMs: 0 }, { atMs: 500 }],
+      fx: [{ type: 'snow', startMs: 0, durationMs: 400 }],
+    })
+    expect(clipOf(comp, 'M1').fadeOutMs ?? 0).toBe(0)
+    expect(right?.fadeInMs ?? 0).toBe(0)
+    expect(right?.fx?.[0]?.id).not.toBe('middle')
+    expect(comp.selectedClipIds).toEqual([right?.id])
+  })
+
+  test('links the right-hand parts anew, also with sound that only plays there', () => {
+    const [film, sound] = linkedPair('1', 0, 4000)
+    if (!film || !sound) throw new Error('No pair')
+    const late = { ...sound, id: 'B1', startMs: 3000, durationMs: 1000, inMs: 3000 }
+    const comp = compWith([film, sound, late])
+    const right = comp.splitAtPlayhead(1500, 'M1')
+    const names = (id = '') => comp.linkedSetOf(id).map(member => clipOf(comp, member).label)
+    expect(names('M1')).toEqual(['M1', 'A1'])
+    expect(names(right?.id).sort()).toEqual(['A1', 'B1', 'M1'])
+  })
+
+  test('a clip whose partner is gone falls into two that move on their own', () => {
+    const comp = compWith(linkedPair('1', 0, 4000).slice(0, 1))
+    comp.splitAtPlayhead(1500, 'M1')
+    expect(comp.linkedSetOf('M1')).toEqual(['M1'])
+  })
+
+  test('needs room on both sides, and splits every selected clip once', () => {
+    const comp = compWith([...linkedPair('1', 0, 2000), { id: 'V1', startMs: 0, durationMs: 2000 }])
+    expect(comp.splitAtPlayhead(100)).toBeNull()
+    comp.setSelection(['M1', 'A1', 'V1'])
+    expect(comp.splitSelectedAtPlayhead(1950)).toBe(0)
+    expect(comp.canUndo).toBe(false)
+    expect(comp.splitSelectedAtPlayhead(1000)).toBe(3)
+    expect(comp.composition.clips).toHaveLength(6)
+    comp.undo()
+    expect(comp.composition.clips).toHaveLength(3)
+  })
+})
+
+describe('removing ranges', () => {
+  test('joins and drops ranges, and closes up every enabled layer', () => {
+    const comp = compWith([
+      ...linkedPair('1', 0, 5000),
+      { id: 'V1', startMs: 1200, durationMs: 500 },
+      { id: 'V2', startMs: 6000, durationMs: 500 },
+      { id: 'T1', startMs: 6000, durationMs: 500 },
+    ])
+    comp.toggleTrackDisabled('T')
+    const removed = comp.removeRanges([
+      { startMs: 1500, endMs: 3000 },
+      { startMs: 1000, endMs: 2000 },
+      { startMs: 4000, endMs: 4030 },
+    ])
+    expect(removed).toEqual({ removedMs: 2000, cuts: 1 })
+    expect(layout(comp, 'A')).toEqual(['A1 0–1000', 'A1 1000–3000'])
+    expect(layout(comp, 'M')).toEqual(['M1 0–1000', 'M1 1000–3000'])
+    expect(layout(comp, 'V')).toEqual(['V2 4000–4500'])
+    expect(layout(comp, 'T')).toEqual(['T1 6000–6500'])
+  })
+
+  test('a range that begins before 0 takes nothing before 0', () => {
+    const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 3000 }])
+    expect(comp.removeRanges([{ startMs: -500, endMs: 1000 }])?.removedMs).toBe(1000)
+    expect(layout(comp, 'M')).toEqual(['M1 0–2000'])
+  })
+
+  test('without anything to remove nothing is recorded', () => {
+    const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 3000 }])
+    expect(comp.removeRanges([{ startMs: 0, endMs: 30 }])).toBeNull()
+    expect(comp.canUndo).toBe(false)
+  })
+})

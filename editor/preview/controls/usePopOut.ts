@@ -1,0 +1,51 @@
+import { onScopeDispose } from 'vue'
+import type { PreviewContext } from '../previewContext'
+import { moveWithMedia } from './movedMedia'
+
+interface PictureInPicture {
+  requestWindow(size: { width: number; height: number }): Promise<Window>
+}
+
+/** Shows the stage in a picture-in-picture window, and calls `otherwise` where none can be had. */
+export function usePopOut({ stageWrap, fitStage }: PreviewContext, otherwise: () => void) {
+  let popped: Window | null = null
+  onScopeDispose(() => popped?.close())
+
+  async function popOutPreview(): Promise<void> {
+    const wrap = stageWrap.value
+    const { documentPictureInPicture } = window as { documentPictureInPicture?: PictureInPicture }
+    if (!wrap || !documentPictureInPicture) return otherwise()
+    if (popped) return popped.focus()
+    try {
+      popped = await documentPictureInPicture.requestWindow({ width: 480, height: 300 })
+      moveInto(popped, wrap)
+    } catch {
+      popped?.close()
+      popped = null
+      otherwise()
+    }
+  }
+
+  function moveInto(view: Window, wrap: HTMLElement): void {
+    const home = wrap.parentElement
+    const { head, body } = view.document
+    for (const style of document.querySelectorAll('style, link[rel~="stylesheet"]')) {
+      head.append(view.document.importNode(style, true))
+    }
+    const surface = getComputedStyle(wrap).getPropertyValue('--ave-surface-sunken').trim() || '#000'
+    body.style.cssText = 'display:flex;height:100vh;margin:0'
+    body.style.background = surface
+    body.className = wrap.closest('.v-theme--light') ? 'v-theme--light' : 'v-theme--dark'
+
+    view.addEventListener('pagehide', () => {
+      popped = null
+      if (!home?.isConnected) return
+      moveWithMedia(wrap, () => home.prepend(wrap))
+      fitStage()
+    })
+    moveWithMedia(wrap, () => body.append(wrap))
+    fitStage()
+  }
+
+  return popOutPreview
+}

@@ -1,0 +1,82 @@
+import { isShape, hasWords, planLayers } from '../plan/layers'
+import { hasLayerEffects } from '../../model/look/layerEffects'
+import { ensureFontLoaded } from '../../model/text/fonts'
+import type { EditorClip, EditorComposition } from '../../model/types'
+import type { OverlayPatch } from '../overlayPatch'
+import { drawTextPatch } from './drawTextPatch'
+import { frameEffectPatches } from './frameEffectPatches'
+import { shapePatches } from './shapePatches'
+import { textPatchSpecs, type TextPatchSpec } from './textPatchSpecs'
+
+export type OnProgress = (done: number, total: number) => void
+export type OverlaySizes = Readonly<Record<string, { w: number; h: number }>>
+
+/** Lets the page show how far the work is and take in what the user does. */
+const breathe = () => new Promise(resolve => setTimeout(resolve))
+const DRAWN_IN_ONE_BREATH = 24
+
+/** Draws everything of a composition that FFmpeg can't: text, shapes, and the shadows and glows of framed layers. */
+export async function drawOverlayPatches(
+  composition: Pick<EditorComposition, 'tracks' | 'clips'>,
+  width: number,
+  height: number,
+  onProgress?: OnProgress,
+  sizes: OverlaySizes = {},
+): Promise<OverlayPatch[]> {
+  const { enabled, above } = planLayers(composition)
+  const texts = enabled.filter(hasWords).map(clip => ({ clip, specs: textPatchSpecs(clip, width, height) }))
+  const shapes = enabled.filter(isShape)
+  const framed = above.filter(hasFrameEffects)
+
+  const patches: OverlayPatch[] = []
+  const total = texts.reduce((sum, { specs }) => sum + specs.length, 0) + shapes.length + framed.length
+  let done = 0
+  const count = () => onProgress?.(++done, total)
+
+  for (const { clip, specs } of texts) {
+    await ensureFontLoaded(clip.text?.fontFamily)
+    let last = null as { patch: OverlayPatch; look: string } | null
+    for (const spec of specs) {
+      const look = JSON.stringify({ ...spec, startMs: 0, endMs: 0 })
+      if (last?.look === look) {
+        last.patch.endMs = spec.endMs
+        count()
+        continue
+      }
+      const patch = textPatch(clip, spec, width, height)
+      last = patch && { patch, look }
+      if (patch) patches.push(patch)
+      count()
+      if (done % DRAWN_IN_ONE_BREATH === 0) await breathe()
+    }
+  }
+  for (const clip of [...shapes, ...framed]) {
+    const drawn = isShape(clip)
+      ? shapePatches(clip, width, height)
+      : frameEffectPatches(clip, width, height, sizes[clip.id])
+    patches.push(...drawn.map(patch => ({ clipId: clip.id, ...patch })))
+    count()
+    await breathe()
+  }
+  return patches
+}
+
+function textPatch(
+  clip: EditorClip,
+  spec: TextPatchSpec,
+  width: number,
+  height: number,
+): OverlayPatch | null {
+  const { xPct = 50, yPct = 50 } = clip.text ?? {}
+  const shadowScale = Math.max(0.5, height / 540)
+  const patch = drawTextPatch(spec, (xPct / 100) * width, (yPct / 100) * height, shadowScale)
+  return patch && { clipId: clip.id, ...patch }
+}
+
+function hasFrameEffects({ sourceType, frame, keyframes }: EditorClip): boolean {
+  return (
+    sourceType === 'file' &&
+    (hasLayerEffects(frame?.effects) ||
+      Boolean(keyframes?.some(keyframe => hasLayerEffects(keyframe.frame?.effects))))
+  )
+}

@@ -1,0 +1,36 @@
+import { clamp, times } from '../../model/numbers'
+import type { EditorClip } from '../../model/types'
+
+/** A stretch of the timeline, and the clip time at which the clip looks as it does throughout. */
+export interface LookSlice {
+  startMs: number
+  endMs: number
+  localMs: number
+}
+
+const SLICES_PER_SECOND = 15
+
+/** Cuts a clip into equal slices short enough that a change looks smooth. */
+export function lookSlices({ startMs, durationMs }: EditorClip, most: number): LookSlice[] {
+  const count = clamp(Math.ceil((durationMs / 1000) * SLICES_PER_SECOND), 1, most)
+  const edge = (i: number) => (i === count ? durationMs : (durationMs * i) / count)
+  return times(count, i => ({
+    startMs: startMs + edge(i),
+    endMs: startMs + edge(i + 1),
+    localMs: (edge(i) + edge(i + 1)) / 2,
+  }))
+}
+
+/** The stretches in which a clip's look, told by a key, stays the same. */
+export function segmentByLook(clip: EditorClip, keyAt: (localMs: number) => string): LookSlice[] {
+  const runs: LookSlice[] = []
+  let lastKey: string | null = null
+  for (const slice of lookSlices(clip, 4500)) {
+    const key = keyAt(slice.localMs)
+    const run = runs.at(-1)
+    if (run && key === lastKey) run.endMs = slice.endMs
+    else runs.push(slice)
+    lastKey = key
+  }
+  return runs
+}

@@ -1,0 +1,84 @@
+import { isAudioMime, isImageMime } from '../../model/media'
+import type { EditorComposition } from '../../model/types'
+import { playableUrl } from '../../services/mediaAddress'
+import type { SourceFacts } from '../plan/planOptions'
+
+const PATIENCE_MS = 5000
+/** Browsers allow a page only so many players. */
+const AT_ONCE = 6
+
+const MATRICES: Readonly<Record<string, SourceFacts['matrix']>> = {
+  smpte170m: 'bt601',
+  bt470bg: 'bt601',
+  'bt2020-ncl': 'bt2020',
+}
+
+/** Size and colours of a medium as this page shows it; null when that can't be found out in time. */
+export async function probeSourceSize(url: string, isImage: boolean): Promise<SourceFacts | null> {
+  const patience = new Promise<null>(resolve => setTimeout(resolve, PATIENCE_MS, null))
+  return isImage ? Promise.race([imageSize(url), patience]) : videoFacts(url, patience)
+}
+
+async function imageSize(url: string): Promise<SourceFacts | null> {
+  const image = new Image()
+  image.src = playableUrl(url)
+  await image.decode().catch(() => {}) // a picture without a size tells as much
+  return image.naturalWidth > 0 ? { w: image.naturalWidth, h: image.naturalHeight } : null
+}
+
+async function videoFacts(url: string, patience: Promise<null>): Promise<SourceFacts | null> {
+  const video = document.createElement('video')
+  video.muted = true
+  video.preload = 'auto'
+  // Only the host of local media lets other pages read what it sends.
+  if (url.startsWith('tovu-local:')) video.crossOrigin = 'anonymous'
+  const told = new Promise(resolve => {
+    for (const event of ['loadeddata', 'error']) video.addEventListener(event, resolve, { once: true })
+  })
+  video.src = playableUrl(url)
+  await Promise.race([told, patience])
+  const { videoWidth: w, videoHeight: h } = video
+  const matrix = w > 0 ? matrixOf(video) : undefined
+  video.removeAttribute('src')
+  video.load()
+  return w > 0 ? { w, h, ...(matrix && { matrix }) } : null
+}
+
+/** How the browser reads the film's colours, so that the export reads them in the same way. */
+function matrixOf(video: HTMLVideoElement): SourceFacts['matrix'] {
+  try {
+    const frame = new VideoFrame(video)
+    const { matrix } = frame.colorSpace
+    frame.close()
+    return MATRICES[matrix ?? '']
+  } catch {
+    return undefined // nothing decoded yet, or another site's film that may be shown but not read
+  }
+}
+
+/** Facts about the footage of a composition by clip id; each medium is looked at once. */
+export async function probeOverlayDims({
+  tracks,
+  clips,
+}: Pick<EditorComposition, 'tracks' | 'clips'>): Promise<Record<string, SourceFacts>> {
+  const isShown = (trackId: string) =>
+    tracks.some(({ id, kind, disabled }) => id === trackId && kind === 'video' && !disabled)
+  const seen = clips.flatMap(({ id, trackId, sourceType, srcUrl, mimeType }) =>
+    sourceType === 'file' && srcUrl && isShown(trackId) && !isAudioMime(mimeType)
+      ? [{ id, srcUrl, isImage: isImageMime(mimeType) }]
+      : [],
+  )
+  const media = new Map(seen.map(({ srcUrl, isImage }) => [srcUrl, isImage]))
+  const facts = new Map<string, SourceFacts | null>()
+  const waiting = media.entries()
+  const worker = async () => {
+    for (const [url, isImage] of waiting) facts.set(url, await probeSourceSize(url, isImage))
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, worker))
+  return Object.fromEntries(
+    seen.flatMap(({ id, srcUrl }) => {
+      const found = facts.get(srcUrl)
+      return found ? [[id, found]] : []
+    }),
+  )
+}
