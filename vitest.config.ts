@@ -2,7 +2,7 @@ import vue from '@vitejs/plugin-vue'
 import vuetify from 'vite-plugin-vuetify'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import { makeFootage } from './editor/preview/testing/footageCommand.js'
+import { makeFootage, servePage } from './editor/preview/testing/browserCommands.js'
 import { renderFrame } from './editor/render/testing/renderCommand.js'
 import { findBrowser } from './platform/findBrowser.js'
 
@@ -35,6 +35,8 @@ export default defineConfig({
       },
       {
         extends: true,
+        // Found only while a test runs, they would come with a second copy of Vue.
+        optimizeDeps: { include: ['vue', 'vuetify', 'vuetify/components/*', 'vuetify/directives'] },
         test: {
           name: 'browser',
           include: [browserTests],
@@ -50,7 +52,7 @@ export default defineConfig({
               },
             }),
             instances: [{ browser: 'chromium' }],
-            commands: { makeFootage, renderFrame },
+            commands: { makeFootage, servePage, renderFrame },
           },
         },
       },

@@ -111,7 +111,7 @@ async function run(): Promise<Figure[]> {
   const frameNow = computed(() => frameValues(comp, 500))
   const trackedFrame = await figure('values of one frame after an edit, tracked', 2, 200, () => {
     turn += 1
-    comp.updateClip('c6', { opacity: (turn % 50) / 50 }, { snapshot: false })
+    comp.updateClip('c6', { volume: (turn % 50) / 50 }, { snapshot: false })
     return frameNow.value
   })
   const undo = await figure('undo or redo', 5, 100, () => (turn++ % 2 ? comp.undo() : comp.redo()))

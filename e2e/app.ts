@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
@@ -29,6 +29,8 @@ export interface RunningApp {
   process: ChildProcess
   /** Quits as a user would and waits for the end. */
   quit(): Promise<void>
+  /** Ends the application as a crash would. */
+  kill(): Promise<void>
   /** Quits and starts again on the same data. */
   restart(options?: AppOptions): Promise<RunningApp>
 }
@@ -36,6 +38,7 @@ export interface RunningApp {
 export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   const dataDir = options.dataDir ?? (await temporaryFolder())
   const savedDir = join(dataDir, 'saved')
+  await mkdir(savedDir, { recursive: true })
   const child = spawn(process.execPath, [program, ...(options.open ?? [])], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
@@ -74,6 +77,10 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
     savedDir,
     process: child,
     quit,
+    async kill() {
+      child.kill('SIGKILL')
+      await ended
+    },
     async restart(next = options) {
       await quit()
       return startApp({ ...next, dataDir })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { RunningApp } from './app'
 
 /** The application's own cloud, asked as the person who is signed in. Paths begin with "~" below their workspace. */
-export function cloudOf({ page, dataDir }: RunningApp) {
+export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>) {
   const seen = { address: '', workspace: '', authorization: '' }
   page.on('request', request => {
     const [, address, workspace] = /^(http.+\/api\/v1)\/organizations\/([^/?]+)\//.exec(request.url()) ?? []

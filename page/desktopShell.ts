@@ -144,7 +144,7 @@ type RenderAccepted = Extract<RenderPlanAnswer, { ok: true }>
 
 function outputOf(answer: RenderAccepted): LocalRenderOutput | null {
   if (answer.cancelled) return null
-  const { path, sizeBytes, previewUrl, variants } = answer
+  const { path, sizeBytes, previewUrl, variants, missingVariants } = answer
   return {
     path,
     sizeBytes: sizeBytes ?? 0,
@@ -153,6 +153,7 @@ function outputOf(answer: RenderAccepted): LocalRenderOutput | null {
       ...variant,
       ...(url && { previewUrl: url }),
     })),
+    ...(missingVariants && { missingVariants }),
   }
 }
 

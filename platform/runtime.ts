@@ -143,5 +143,6 @@ const granted = [
   'clipboard-write',
   'display-capture',
   'persistent-storage',
+  'window-management', // panels return to the monitor they were on
 ]
 const refused = ['geolocation', 'notifications', 'midi']

@@ -12,19 +12,7 @@ import type { Settings } from './settings'
 const refused = { ok: false as const, error: 'This part of Tovu-Mallo is not available.' }
 
 /** For the families of calls whose rooms are not plugged in. */
-export const unavailable: Answers<LocalRenderCalls & AnimateCalls & AgentCalls> = {
-  'tovu:local-render-available': () => false,
-  'tovu:local-render': () => refused,
-  'tovu:local-render-cancel': () => {},
-  'tovu:local-render-plan': () => refused,
-  'tovu:local-render-status': () => null,
-  'tovu:local-render-attach': () => ({ ok: true, idle: true }),
-  'tovu:local-render-ack': () => {},
-  'tovu:local-render-pause': () => {},
-  'tovu:local-render-resume': () => {},
-  'tovu:local-render-pending': () => null,
-  'tovu:local-render-resume-pending': () => refused,
-  'tovu:local-render-discard-pending': () => {},
+export const unavailable: Answers<AnimateCalls & AgentCalls> = {
   'tovu:animate-render': () => refused,
   'tovu:animate-frame': () => refused,
   'tovu:animate-cancel': () => {},
@@ -40,7 +28,7 @@ export const unavailable: Answers<LocalRenderCalls & AnimateCalls & AgentCalls> 
   'tovu:agent-disconnect': () => ({ ...refused, needsRestart: false }),
 }
 
-/** What the render room is handed when it registers its own answers in place of the ones above. */
+/** What the render room is handed to register its answers. */
 export function depsForRender(
   runtime: Runtime,
   media: LocalMedia,

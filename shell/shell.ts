@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { LocalRenderCalls } from '../bridge/localRender'
 import type { ShellCalls } from '../bridge/shellCalls'
 import { findOnPath } from '../platform/findBrowser'
 import { openExternal } from '../platform/openOutside'
@@ -22,7 +23,8 @@ import { localMediaAnswers, servedMedia } from './mediaCalls'
 import { MediaStash, stashAnswers } from './mediaStash'
 import { ProjectOpens } from './projectOpens'
 import { ProjectVault, vaultAnswers } from './projectVault'
-import { unavailable } from './rooms'
+import { registerRender } from './render/registerRender'
+import { depsForRender, unavailable } from './rooms'
 import { askWhereToSave } from './saveDialog'
 import type { Settings } from './settings'
 import { Updates } from './updates'
@@ -68,7 +70,7 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
     for (const list of [opens, links, compare]) list.forget(window)
   })
 
-  const answers: Answers<ShellCalls> = {
+  const answers: Answers<Omit<ShellCalls, keyof LocalRenderCalls>> = {
     ...appAnswers(settings, settings.apiBase ?? cloud?.apiBase ?? '', version, store, windows, runtime),
     ...windows.answers,
     ...opens.answers,
@@ -87,6 +89,8 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
     if (channel === 'tovu:stash-media') runtime.handleStreamed(channel, answer)
     else runtime.handle(channel, answer)
   }
+  const renderer = registerRender(depsForRender(runtime, media, settings, appDir))
+  void renderer.sweepOldRenders()
 
   runtime.setStartValue('tovu:display-signature', displaySignature(await runtime.displays()))
   runtime.on('displaysChanged', displays => {
@@ -97,6 +101,7 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
 
   const ended = new Promise<boolean>(done => {
     runtime.on('ended', async reason => {
+      renderer.abandonForQuit()
       await vault.settled()
       if (reason !== 'died') await vault.clearMarkers()
       await store.flush()

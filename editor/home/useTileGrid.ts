@@ -12,7 +12,7 @@ const leastWidthPx = 184
 const gapPx = 20
 const textPx = 45
 /** Rows drawn above and below what is in sight. */
-const spareRows = 3
+const spareRows = 2
 
 /**
  * Draws only the rows of tiles that are in sight, so that a folder of hundreds costs no more than a screenful.

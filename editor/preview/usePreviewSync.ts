@@ -1,4 +1,4 @@
-import { inject, onMounted, onScopeDispose, type ShallowRef } from 'vue'
+import { inject, onMounted, onScopeDispose, watch, type ShallowRef } from 'vue'
 import { ownerWindowOf } from '../model/ownerWindow'
 import { animationDocumentsKey, createAnimationViews, plainDocuments } from './animation/animationDocuments'
 import { useDevicePressure } from './controls/device/devicePressure'
@@ -47,13 +47,16 @@ export function usePreviewSync({ props, stage, stageSize }: Options) {
     media.reset()
   })
 
-  useFrameLoop({
+  const { drawNow } = useFrameLoop({
     draw: syncFrame,
     timeMs: () => playback.displayMs.value,
     isPlaying: () => playback.playing.value,
     isUnderLoad: () => pressure.value === 'critical',
     view: () => ownerWindowOf(stage.value),
   })
+
+  // A seek takes its time, so it begins at once and not with the next frame.
+  watch(playback.displayMs, () => !playback.playing.value && drawNow(), { flush: 'post' })
 
   /** Effects need a title's size, and get it before the title is painted for the first time. */
   function noteInkSize(clipId: string, size: Size | null) {

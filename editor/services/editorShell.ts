@@ -160,6 +160,8 @@ export interface LocalRenderOutput {
   /** `tovu-local://<grant id>`. */
   previewUrl?: string
   variants?: (Omit<RenderVariant, 'previewUrl'> & { previewUrl?: string })[]
+  /** The keys of further versions that could not be made. */
+  missingVariants?: string[]
   idle?: undefined
 }
 

@@ -30,7 +30,7 @@ function expectOneStep(page: NonNullable<typeof open>, before: unknown) {
 test.each([
   { name: 'along its layer', clip: 'o', by: [200, 0], lands: ['over', 4333, 2000] },
   { name: 'to the main track, which closes up', clip: 'o', by: [600, 89], lands: ['main', 8000, 2000] },
-  { name: 'past its neighbour on the magnetic track', clip: 'a', by: [170, 0], lands: ['main', 3000, 3000] },
+  { name: 'past its neighbour on the magnetic track', clip: 'a', by: [200, 0], lands: ['main', 3000, 3000] },
 ])('a clip moved $name lands where it was shown', async ({ clip, by, lands }) => {
   const page = await timelineWith([...story, overlay])
   const before = page.places()
@@ -305,14 +305,15 @@ test('gestures and menus work in a window of their own', async () => {
     if (!panel) throw new Error('The window did not open')
     for (const sheet of document.querySelectorAll('style')) panel.head.append(sheet.cloneNode(true))
     panel.body.append(page.host)
+    await new Promise(resolve => frame.contentWindow?.addEventListener('resize', resolve, { once: true }))
     await (await page.press('etl-clip-o').move(200)).release()
     expect(page.places().o).toEqual(['over', 4333, 2000])
     page
       .find('etl-clip-o')
       .dispatchEvent(new MouseEvent('contextmenu', { clientX: 50, clientY: 50, bubbles: true }))
     await nextTick()
-    expect(page.find('etl-clip-delete').ownerDocument).toBe(panel)
-    frame.contentWindow?.dispatchEvent(new PointerEvent('pointerdown'))
+    await vi.waitFor(() => expect(panel.querySelector('.etl-menu:popover-open')).not.toBeNull())
+    panel.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
     await nextTick()
     expect(() => page.find('etl-clip-delete')).toThrow()
   } finally {

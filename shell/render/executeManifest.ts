@@ -1,4 +1,4 @@
-import { rename, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RenderResult } from '../../bridge/localRender'
 import type { RenderPlan } from '../../bridge/renderPlan'
@@ -14,7 +14,7 @@ import { mixSound } from './mixSound'
 import { probeDurationS } from './probe'
 import { renderPicture } from './renderPicture'
 import { fetchSources, type RequestHeaders } from './sources'
-import { removeParts, removeUnfinished, soundCodec, soundName, type Workshop } from './workshop'
+import { deliver, removeParts, removeUnfinished, soundCodec, soundName, type Workshop } from './workshop'
 
 export interface RenderTools {
   finder: FfmpegFinder
@@ -86,8 +86,8 @@ async function soundFile(shop: Workshop): Promise<string> {
   job.report(8, 'Mixing the sound')
   await mixSound(shop, share => job.report(8 + share * 84, 'Mixing the sound'))
   const sound = join(job.dir, soundName(job.plan))
-  await checkLength(shop, sound)
-  return nameOutput(job, sound, soundCodec(job.plan).extension)
+  const name = `${outputBase(job.plan.outputName)}.${soundCodec(job.plan).extension}`
+  return deliver(job, sound, name, () => checkLength(shop, sound))
 }
 
 async function videoFile(shop: Workshop): Promise<string> {
@@ -105,14 +105,8 @@ async function videoFile(shop: Workshop): Promise<string> {
 
   job.report(92, 'Joining the timeline')
   const joined = await joinTimeline(shop)
-  await checkLength(shop, joined)
-  return nameOutput(job, joined, plan.container ?? 'mp4')
-}
-
-async function nameOutput(job: ActiveRender, file: string, extension: string): Promise<string> {
-  const output = join(job.dir, `${outputBase(job.plan.outputName)}.${extension}`)
-  await rename(file, output)
-  return output
+  const name = `${outputBase(plan.outputName)}.${plan.container}`
+  return deliver(job, joined, name, () => checkLength(shop, joined))
 }
 
 /** Runs tasks side by side; when one fails, the others are ended before its error is passed on. */

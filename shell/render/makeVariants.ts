@@ -4,7 +4,7 @@ import { videoCodecArgs } from './codecs'
 import { outputBase } from './fileNames'
 import { fastStart } from './joinTimeline'
 import { runFf } from './runFf'
-import { putInPlace, unfinished, type Workshop } from './workshop'
+import { deliver, unfinished, type Workshop } from './workshop'
 
 const area = ({ width, height }: { width: number; height: number }) => width * height
 
@@ -56,7 +56,7 @@ export async function makeVariants(
     ]
     try {
       await runFf(job, ffmpeg, args, us => report(us / 1000 / plan.durationMs))
-      const path = await putInPlace(job, name)
+      const path = await deliver(job, unfinished(job, name), name)
       made.push({ key, path, width, height, sizeBytes: (await stat(path)).size })
       await job.save()
     } catch {

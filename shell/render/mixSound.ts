@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { materialiseLuts } from './colourTables'
 import { persevere } from './failurePolicy'
 import { filesOf, inputArgs, silenceArgs, silenceSubstitution } from './inputs'
+import { hasLength } from './probe'
 import { runFf } from './runFf'
 import { putInPlace, soundCodec, soundName, unfinished, type Workshop } from './workshop'
 
@@ -10,7 +11,9 @@ import { putInPlace, soundCodec, soundName, unfinished, type Workshop } from './
 export async function mixSound({ job, ffmpeg }: Workshop, onShare: (share: number) => void): Promise<void> {
   const { manifest, plan } = job
   const { audio, durationMs, audioBitrate } = plan
-  if (!audio || manifest.audioDone) return
+  if (!audio) return
+  if (manifest.audioDone && (await hasLength(ffmpeg, join(job.dir, soundName(plan)), durationMs / 1000)))
+    return
   const codec = soundCodec(plan)
   const bitrate =
     codec.args.includes('-b:a') || ['wav', 'flac'].includes(codec.extension)

@@ -8,6 +8,12 @@ export async function probeDurationS(ffmpeg: string, file: string): Promise<numb
   return hours * 3600 + minutes * 60 + seconds + hundredths / 100
 }
 
+/** Whether a file is whole: a truncated one does not know its length, or is too short. */
+export async function hasLength(ffmpeg: string, file: string, expectedS: number): Promise<boolean> {
+  const lengthS = await probeDurationS(ffmpeg, file)
+  return lengthS !== null && Math.abs(lengthS - expectedS) <= 0.35
+}
+
 export async function hasAudioStream(ffmpeg: string, file: string): Promise<boolean> {
   return /Stream #\d+:\d+.*: Audio:/i.test(await describe(ffmpeg, file))
 }

@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { LocalRenderStatus, PendingRender, RenderResult } from '../../bridge/localRender'
@@ -19,7 +19,6 @@ import { deleteJob, listManifests, persist, type JobOnDisk, type RenderJobManife
 import { StepFailure } from './runFf'
 import { storePictures, type RequestHeaders } from './sources'
 import { validatePlan } from './validatePlan'
-import { soundName } from './workshop'
 
 const dayMs = 24 * 3_600_000
 const busy = 'a render is already in progress'
@@ -150,7 +149,6 @@ export class RenderJobs {
     const { dir, manifest } = job
     manifest.state = 'running'
     if (manifest.outPath && !existsSync(manifest.outPath)) delete manifest.outPath
-    if (manifest.plan.audio && !isFilled(join(dir, soundName(manifest.plan)))) manifest.audioDone = false
     return this.runManifest(dir, manifest, onEvent)
   }
 
@@ -212,5 +210,3 @@ const outline = ({ id, createdAt, plan }: RenderJobManifest) => ({
   startedAt: createdAt,
   durationMs: plan.durationMs,
 })
-
-const isFilled = (file: string) => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > 0

@@ -1,4 +1,3 @@
-import { existsSync, statSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RenderChunk } from '../../bridge/renderPlan'
@@ -8,21 +7,21 @@ import { persevere, waitForFiles, waitForSpace } from './failurePolicy'
 import { filesOf, inputArgs } from './inputs'
 import { variantWork } from './makeVariants'
 import { Pace } from './pace'
+import { hasLength } from './probe'
 import { runFf, StepFailure } from './runFf'
 import { chunkName, putInPlace, unfinished, type Workshop } from './workshop'
 
-const isThere = (file: string) => existsSync(file) && statSync(file).size > 1000
-
 /** Renders the chunks that are still missing, one after the other. */
 export async function renderPicture(shop: Workshop, soundShare: () => number): Promise<void> {
-  const { job } = shop
+  const { job, ffmpeg } = shop
   const { manifest, plan } = job
   const frames = plan.chunks.reduce((sum, chunk) => sum + chunk.frames, 0)
   const pace = new Pace(frames + variantWork(plan))
   let framesDone = 0
 
   for (const [index, chunk] of plan.chunks.entries()) {
-    if (manifest.chunksDone[index] && isThere(join(job.dir, chunkName(plan, index)))) {
+    const file = join(job.dir, chunkName(plan, index))
+    if (manifest.chunksDone[index] && (await hasLength(ffmpeg, file, chunk.frames / plan.fps))) {
       framesDone += chunk.frames
       pace.skip(chunk.frames)
       continue

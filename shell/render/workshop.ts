@@ -24,15 +24,28 @@ export const chunkName = (plan: RenderPlan, index: number): string =>
 /** A file that is still being written. Only a complete one gets its own name, by `putInPlace`. */
 export const unfinished = (job: ActiveRender, name: string): string => join(job.dir, `part-${name}`)
 
+/** Parts are not forced onto the disk, which takes long; a resumed job looks whether they are whole. */
 export async function putInPlace(job: ActiveRender, name: string): Promise<string> {
   const path = join(job.dir, name)
-  const file = await open(unfinished(job, name), 'r+')
-  try {
-    await file.sync()
-  } finally {
-    await file.close()
-  }
   await rename(unfinished(job, name), path)
+  return path
+}
+
+/** Gives a finished file its name once it has passed its check and is safely on the disk. */
+export async function deliver(
+  job: ActiveRender,
+  file: string,
+  name: string,
+  check = async () => {},
+): Promise<string> {
+  const handle = await open(file, 'r+')
+  try {
+    await Promise.all([check(), handle.sync()])
+  } finally {
+    await handle.close()
+  }
+  const path = join(job.dir, name)
+  await rename(file, path)
   return path
 }
 

@@ -68,6 +68,41 @@ test('a player keeps only the transport', async () => {
   expect(root.querySelectorAll('.epv-controls button')).toHaveLength(3)
 })
 
+test('a captured frame has the size of the composition', async () => {
+  const onCaptureFrame = vi.fn()
+  const footage = await makeFootage()
+  const { find, click, show } = await open(
+    comp => {
+      comp.setProjectSize(1080, 1920)
+      addVideo(comp, footage)
+    },
+    { onCaptureFrame },
+  )
+  await show(2000)
+  await expect.poll(() => find('epv-capture-frame')?.disabled).toBe(false)
+  click('epv-capture-frame')
+  await expect.poll(() => onCaptureFrame.mock.calls.length).toBe(1)
+  const { blob, atMs } = onCaptureFrame.mock.calls[0]?.[0] as { blob: Blob; atMs: number }
+  const { width, height } = await createImageBitmap(blob)
+  expect({ width, height, atMs, type: blob.type }).toEqual({
+    width: 1080,
+    height: 1920,
+    atMs: 2000,
+    type: 'image/png',
+  })
+})
+
+test('with nothing but sound at the playhead there is no frame to capture', async () => {
+  const { find } = await open(comp => {
+    const media = { orgFileId: 'song', srcUrl: '', mimeType: 'audio/mpeg', durationMs: 5000 }
+    comp.addFileClip(comp.ensureAudioTrack().id, media, 0)
+  })
+  expect(find('epv-capture-frame')).toMatchObject({
+    disabled: true,
+    title: 'Nothing on the monitor to capture',
+  })
+})
+
 /** A frame of the page stands for the picture-in-picture window, which a test page may not open. */
 function offerWindow() {
   const frame = document.createElement('iframe')

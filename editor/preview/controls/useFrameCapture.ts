@@ -1,6 +1,5 @@
 import { ref } from 'vue'
-// TEMP until editor/render/capture is there
-const captureStageBlob = (_stage: HTMLElement, _size: object): Promise<Blob | null> => Promise.resolve(null)
+import { captureStageBlob } from '../../render/capture/captureStage'
 import type { PreviewContext } from '../previewContext'
 
 /** Takes the picture that the stage shows, as large as an export of this frame. */

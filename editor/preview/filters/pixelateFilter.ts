@@ -1,6 +1,9 @@
 import { filterElement, WHOLE_BOX } from './filterMarkup'
 
-/** Breaks a picture into blocks of that size: one sample from the middle of each, spread over the block. */
+/**
+ * Breaks a picture into blocks of that size: one sample from the middle of each, spread over the block. Where a
+ * block at the edge has no middle, the picture itself is left.
+ */
 export function pixelateFilter(id: string, blockPx: number): string {
   const half = blockPx / 2
   return filterElement(
@@ -10,6 +13,7 @@ export function pixelateFilter(id: string, blockPx: number): string {
       `<feComposite in="dot" in2="dot" operator="over" x="0" y="0" width="${blockPx}" height="${blockPx}" result="cell"/>` +
       '<feTile in="cell" x="0" y="0" width="100%" height="100%" result="cells"/>' +
       '<feComposite in="SourceGraphic" in2="cells" operator="in" result="samples"/>' +
-      `<feMorphology in="samples" operator="dilate" radius="${half}"/>`,
+      `<feMorphology in="samples" operator="dilate" radius="${half}" result="blocks"/>` +
+      '<feComposite in="blocks" in2="SourceGraphic" operator="over"/>',
   )
 }

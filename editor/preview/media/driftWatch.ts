@@ -40,6 +40,10 @@ const middleOf = (values: readonly number[]) =>
 export function createDriftWatch() {
   const drifts = new Map<string, Drift>()
 
+  function begin(key: string, clipId: string, nowMs: number) {
+    drifts.set(key, { clipId, offsets: [], correctedAtMs: nowMs, tempo: 1 })
+  }
+
   function tempoFor(drift: Drift, unseen: boolean): number {
     if (drift.offsets.length < RECENT) return drift.tempo
     const lag = middleOf(drift.offsets.slice(-RECENT))
@@ -51,6 +55,8 @@ export function createDriftWatch() {
   }
 
   return {
+    /** The element waits at its place; what it then lags behind is its start. */
+    begin,
     correct(
       key: string,
       clipId: string,
@@ -59,7 +65,7 @@ export function createDriftWatch() {
     ): Correction {
       const drift = drifts.get(key)
       if (!drift || drift.clipId !== clipId || jumped) {
-        drifts.set(key, { clipId, offsets: [], correctedAtMs: nowMs, tempo: 1 })
+        begin(key, clipId, nowMs)
         return { seek: Math.abs(behindS) > REALIGN_S, tempo: 1 }
       }
       drift.offsets.push(behindS)

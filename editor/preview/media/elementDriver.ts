@@ -60,20 +60,23 @@ export function createElementDriver(sound: SoundOutput) {
       if (sources.get(element) !== srcUrl) {
         sources.set(element, srcUrl)
         sound.setElementSource(element, srcUrl)
-        element.addEventListener('loadeddata', () => setTimeout(paintAgain, SETTLE_MS, element), { once: true })
+        element.addEventListener('loadeddata', () => setTimeout(paintAgain, SETTLE_MS, element), {
+          once: true,
+        })
       }
       // An element past its end would start again from the beginning.
       const hasMaterial = seconds >= -START_LATENCY_S && !(seconds >= element.duration)
       const plays = order.plays && hasMaterial
       if (!plays && !element.paused) element.pause()
 
+      const nowMs = performance.now()
       let wantedRate = rate
       const starts = rolling && plays && element.paused
       if (element.paused) {
         place(element, seconds, starts ? START_TOLERANCE_S : PAUSED_TOLERANCE_S)
-        drift.forget(key)
+        drift.begin(key, clip.id, nowMs)
       } else {
-        const frame = { jumped, nowMs: performance.now(), unseen: order.unseen }
+        const frame = { jumped, nowMs, unseen: order.unseen }
         const { seek, tempo } = drift.correct(key, clip.id, seconds - element.currentTime, frame)
         if (seek) sound.seekElement(element, seconds)
         wantedRate *= tempo

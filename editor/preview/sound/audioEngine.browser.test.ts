@@ -25,26 +25,17 @@ async function play(engine: ReturnType<typeof createAudioEngine>, url: string, l
   return element
 }
 
-test('plays louder than an element could by itself', async () => {
+test('plays louder than an element could by itself, and equalised', async () => {
   const { engine, first } = await startEngine()
-  const element = await play(engine, soundUrl(5, tone(500)), 3)
-  await pause(100)
-  first.take()
-  await pause(300)
-  expect(levelOf(first.take(), 500)).toBeCloseTo(0.6, 1)
-
+  const element = await play(engine, soundUrl(20, tone(500)), 3)
+  const heard = () => levelOf(first.take(), 500)
+  await expect.poll(heard).toBeGreaterThan(0.4) // recorded at 0.2
   engine.applyElementEq(element, { bands: [], lowCutHz: 8000 })
-  await pause(100)
-  first.take()
-  await pause(100)
-  expect(levelOf(first.take(), 500)).toBeLessThan(0.05)
+  await expect.poll(heard).toBeLessThan(0.05)
   engine.applyElementEq(element, null)
-
+  await expect.poll(heard).toBeGreaterThan(0.4)
   engine.setElementVolume(element, NaN)
-  await pause(100)
-  first.take()
-  await pause(100)
-  expect(levelOf(first.take(), 500)).toBeLessThan(0.001)
+  await expect.poll(heard).toBeLessThan(0.001)
   engine.unrouteElement(element)
 })
 

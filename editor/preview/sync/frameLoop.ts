@@ -41,8 +41,11 @@ export function useFrameLoop({ draw, timeMs, isPlaying, isUnderLoad, view }: Opt
     lastTickMs = nowMs
     const isBusy = isPlaying() || timeMs() !== drawnTimeMs || nowMs - inputAtMs < INPUT_ACTIVE_MS
     const idleMs = isUnderLoad() ? IDLE_UNDER_LOAD_MS : IDLE_MS
-    if (!isBusy && nowMs - drawnAtMs < idleMs) return
-    drawnAtMs = nowMs
+    if (isBusy || nowMs - drawnAtMs >= idleMs) drawNow()
+  }
+
+  function drawNow() {
+    drawnAtMs = performance.now()
     drawnTimeMs = timeMs()
     try {
       draw()
@@ -78,4 +81,6 @@ export function useFrameLoop({ draw, timeMs, isPlaying, isUnderLoad, view }: Opt
       for (const input of inputs) source.removeEventListener(input, noticeInput, { capture: true })
     }
   })
+
+  return { drawNow }
 }

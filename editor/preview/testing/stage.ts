@@ -12,6 +12,7 @@ const FRAME_BITS = 10
 declare module 'vitest/browser' {
   interface BrowserCommands {
     makeFootage: (footage: Footage) => Promise<string>
+    servePage: (url: string, html: string, policy: string) => Promise<void>
   }
 }
 

@@ -53,6 +53,15 @@ export function plain({ grid }: PlanContext, color: string, w: number, h: number
   return `color=${color}:s=${num(w)}x${num(h)}:r=${num(grid.fps)},trim=end_frame=${num(frames)}`
 }
 
+/** A mask that hides nothing. (A white source would come out grey at 235, the white of video.) */
+export function openMask(context: ChunkContext, w: number, h: number, frames: number): string {
+  const white = `color=white:s=${num(w)}x${num(h)}:r=${num(context.grid.fps)}`
+  return context.graph.chain(
+    [],
+    [white, 'trim=end_frame=1', 'format=rgb24', 'format=gray', repeated(context, frames)],
+  )
+}
+
 /** The frames of a layer from its nth on, as a stream that starts anew. */
 export const fromFrame = (first: number, end: number) =>
   `trim=start_frame=${num(first)}:end_frame=${num(end)},setpts=PTS-STARTPTS`

@@ -1,16 +1,16 @@
 import type { RenderChunk } from '../../../bridge/renderPlan'
-import { xfadeFilter } from '../../model/clipTransitions'
 import { num } from '../../model/numbers'
 import type { EditorClip } from '../../model/types'
 import type { FrameSpan } from '../plan/boundaries'
 import type { PlanLayers } from '../plan/layers'
 import type { MainSegment } from '../plan/mainSegments'
-import type { ChunkContext, PlanContext } from './chunkContext'
+import { fromFrame, type ChunkContext, type PlanContext } from './chunkContext'
 import { FilterGraph } from './filterGraph'
 import { joined, type Joiner, type JoinPart } from './joins'
 import { blackPicture, mainPicture } from './mainLayer'
 import { placeOverlayClip } from './overlayClips'
 import { placeOverlayPicture } from './overlayPictures'
+import { transitionPicture } from './transitions'
 
 /** The video graph of some frames of the timeline: the main layer, and above it everything else. */
 export function buildChunkGraph(
@@ -56,14 +56,23 @@ function mainParts(context: ChunkContext, segments: readonly MainSegment[]): Joi
   })
 }
 
-function pictureJoiner({ graph, grid }: ChunkContext): Joiner {
-  const fps = num(grid.fps)
-  const seconds = (frames: number) => num(frames / grid.fps, 6)
+function pictureJoiner(context: ChunkContext): Joiner {
+  const { graph, grid } = context
+  const concat = (streams: readonly string[]) =>
+    graph.chain(streams, [`concat=n=${num(streams.length)}`, `fps=${num(grid.fps)}`])
   return {
-    concat: streams => graph.chain(streams, [`concat=n=${num(streams.length)}`, `fps=${fps}`]),
-    cross(left, right, at, { overlap, transition = 'fade' }) {
-      const times = `duration=${seconds(overlap)}:offset=${seconds(at)}`
-      return graph.chain([left, right], [`xfade=${xfadeFilter(transition)}:${times}`, `fps=${fps}`])
+    concat,
+    cross(left, right, at, { length, overlap, transition = 'fade' }) {
+      const part = (stream: string, from: number, to: number) => graph.chain(stream, [fromFrame(from, to)])
+      const [before, leaving] = graph.split(left)
+      const [coming, after] = graph.split(right)
+      const sides = { from: part(leaving, at, at + overlap), to: part(coming, 0, overlap), frames: overlap }
+      const crossing = transitionPicture(context, transition, sides)
+      return concat([
+        ...(at > 0 ? [part(before, 0, at)] : []),
+        crossing,
+        ...(length > overlap ? [part(after, overlap, length)] : []),
+      ])
     },
   }
 }

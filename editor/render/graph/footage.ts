@@ -18,9 +18,13 @@ export interface FootagePiece {
 /** Even, as 4:2:0 wants it. */
 export const even = (value: number) => Math.max(2, Math.round(value / 2) * 2)
 
+/** Otherwise colours lose up to two levels on their way into another matrix. */
+const EXACT = ':flags=bicubic+accurate_rnd+full_chroma_int'
+
 function matrixOptions(facts: SourceFacts | undefined, isImage: boolean): string {
-  if (isImage) return ':out_color_matrix=bt709:out_range=tv'
-  return facts?.matrix ? `:in_color_matrix=${facts.matrix}:out_color_matrix=bt709:out_range=tv` : ''
+  const output = `:out_color_matrix=bt709:out_range=tv${EXACT}`
+  if (isImage) return output
+  return facts?.matrix ? `:in_color_matrix=${facts.matrix}${output}` : ''
 }
 
 /** Fits a picture whole into a frame, on black. */

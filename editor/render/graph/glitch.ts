@@ -29,8 +29,9 @@ function displaced(
   const bands = Math.ceil(h / bandPx)
   const jump = `(${shiftPx})*sin(Y*12.9898+floor((${clock})*18)*4.1414)`
   const split = `(${splitPx})`
-  const planes = [`r='128+${jump}+${split}'`, `g='128+${jump}'`, `b='128+${jump}-${split}'`]
-  if (format === 'gbrap') planes.push(`a='128+${jump}'`)
+  const plane = (name: string, shift: string) => `${name}='clip(128+${shift},0,255)'`
+  const planes = [plane('r', `${jump}+${split}`), plane('g', jump), plane('b', `${jump}-${split}`)]
+  if (format === 'gbrap') planes.push(plane('a', jump))
   const map = graph.chain(
     [],
     [

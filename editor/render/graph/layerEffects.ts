@@ -4,7 +4,7 @@ import { fxStrength } from '../../model/fx/span'
 import { activeLookEffects, DEFAULT_DUOTONE } from '../../model/look/lookEffects'
 import { clamp } from '../../model/numbers'
 import type { FxSpan, LookEffect } from '../../model/types'
-import { layerTime, plain, type ChunkContext, type Layer } from './chunkContext'
+import { layerTime, openMask, type ChunkContext, type Layer } from './chunkContext'
 import { duringSpan } from './duringSpan'
 import { glitchFootage } from './glitch'
 import { greyLevels } from './levels'
@@ -50,6 +50,6 @@ function timedEffect(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
 function mixed(context: ChunkContext, layer: Layer, under: string, over: string, level: string): string {
   const { graph } = context
   const { w, h, frames } = layer
-  const mask = graph.chain([], [plain(context, 'white', w, h, frames), 'format=gray', greyLevels(level)])
+  const mask = graph.chain(openMask(context, w, h, frames), [greyLevels(level)])
   return graph.chain([under, graph.chain([over, mask], ['alphamerge'])], ['overlay=shortest=1'])
 }

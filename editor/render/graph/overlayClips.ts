@@ -3,7 +3,7 @@ import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
 import { defaultTransform } from '../../model/motion/transform'
 import { num } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
-import { clipTime, layerTime, plain, type ChunkContext, type Layer } from './chunkContext'
+import { clipTime, layerTime, openMask, type ChunkContext, type Layer } from './chunkContext'
 import { gradeFilterChain } from './colourTables'
 import { even, fillBox, footage } from './footage'
 import { borderOf, framed, frameMaskFilter } from './frameMask'
@@ -82,11 +82,9 @@ function withAlpha(
 ): string {
   const { graph } = context
   if (planes.length === 0 && !gain) return graph.chain(layer.stream, ['format=yuva420p'])
-  const white = () =>
-    graph.chain([], [plain(context, 'white', layer.w, layer.h, layer.frames), 'format=gray'])
   const plane = planes.length
     ? planes.reduce((a, b) => graph.chain([a, b], ['blend=all_mode=multiply']))
-    : white()
+    : openMask(context, layer.w, layer.h, layer.frames)
   const alpha = gain ? graph.chain(plane, [greyLevels(gain)]) : plane
   return graph.chain([layer.stream, alpha], ['alphamerge'])
 }

@@ -60,7 +60,7 @@ function dissolve(context: ChunkContext, layer: Layer, span: FxSpan, patch: Over
     'format=gray',
     `crop=${num(w)}:${num(h)}:${num(x)}:${num(y)}`,
     `scale=${num(layer.w)}:${num(layer.h)}`,
-    span.type === 'smoke' && `geq=lum='lum(X,Y)+255*(0.225-0.45*Y/H)'`,
+    span.type === 'smoke' && `geq=lum='clip(lum(X,Y)+255*(0.225-0.45*Y/H),0,255)'`,
     'setsar=1',
     repeated(context, layer.frames),
     // First the threshold is moved to the middle, then the contrast is raised around it.

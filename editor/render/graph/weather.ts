@@ -69,10 +69,10 @@ export function spotlightStage(context: ChunkContext, layer: Layer, span: FxSpan
 
   // The pool lies still in the middle of a picture of twice the size, and the window moves over that.
   const mask = graph.chain(graph.video({ source, loopImage: true, durS: 0.01 }), [
-    'format=rgba',
-    'alphaextract',
     `scale=${num(size)}:${num(size)}`,
-    `pad=${num(2 * w)}:${num(2 * h)}:${num(w - size / 2)}:${num(h - size / 2)}`,
+    `pad=${num(2 * w)}:${num(2 * h)}:${num(w - size / 2)}:${num(h - size / 2)}:black@0`,
+    'format=yuva420p',
+    'alphaextract',
     'setsar=1',
     repeated(context, frames),
     `crop=${num(w)}:${num(h)}:'${num(w - size / 2)}-(${corner.x})':'${num(h - size / 2)}-(${corner.y})'`,

@@ -1,4 +1,4 @@
-import type { RenderAspect, RenderChunk } from '../../../bridge/renderPlan'
+import type { RenderAspect, RenderChunk, RenderPlan } from '../../../bridge/renderPlan'
 import { ASPECT_PRESETS } from '../../model/aspects'
 import { clamp } from '../../model/numbers'
 import { machineProfile, videoBitrateFor } from '../../model/renderBudget'
@@ -13,7 +13,7 @@ import { planLayers, type PlanLayers } from './layers'
 import { mainSegments, type MainSegment } from './mainSegments'
 import { LutList, SourceList } from './planParts'
 import type { RenderPlanOptions, RenderPlanOutcome } from './planOptions'
-import { refusals } from './refusals'
+import { refusals, UNREADABLE } from './refusals'
 
 const MOST_HALVINGS = 8
 
@@ -33,15 +33,29 @@ export function compileRenderPlan(
   options: RenderPlanOptions = {},
 ): RenderPlanOutcome {
   if (!composition?.clips.length) return { plan: null, reasons: ['This project is empty'] }
-  const { width, height } = outputSize(composition)
   const fps = clamp(Math.round(composition.fps || 30) || 30, 12, 60)
   const layers = planLayers(composition)
-  const reasons = refusals(layers, { width, height, fps }, options)
+  const reasons = refusals(layers, { ...outputSize(composition), fps }, options)
   if (reasons.length > 0) return { plan: null, reasons }
   if (options.audioOnly && options.excludeAudio) {
     return { plan: null, reasons: ['A silent, audio-only export is nothing at all'] }
   }
+  try {
+    return { plan: planOf(composition, layers, fps, options), reasons: [] }
+  } catch (error) {
+    // Projects come from anywhere; a value of the wrong type stops here instead of reaching a filter.
+    if (error instanceof TypeError) return { plan: null, reasons: [UNREADABLE] }
+    throw error
+  }
+}
 
+function planOf(
+  composition: EditorComposition,
+  layers: PlanLayers,
+  fps: number,
+  options: RenderPlanOptions,
+): RenderPlan {
+  const { width, height } = outputSize(composition)
   const grid = new FrameGrid(fps)
   const segments = mainSegments(layers.main, layers.endMs)
   const isSafe = safeFrames(layers, segments, grid)
@@ -57,24 +71,21 @@ export function compileRenderPlan(
   const extraAspects = options.audioOnly ? [] : aspectsOf(composition, width, height)
   const { container, quality, outputName, audioOnly, audioFormat = 'm4a' } = options
   return {
-    plan: {
-      version: 2,
-      width,
-      height,
-      fps,
-      videoBitrate: videoBitrateFor(width, height, quality),
-      audioBitrate: 192_000,
-      durationMs: Math.round(grid.msAt(span.to - span.from)),
-      outputName: outputName || 'export.mp4',
-      sources: sources.list,
-      audio,
-      chunks,
-      ...(container && container !== 'mp4' && { container }),
-      ...(audioOnly && { audioOnly, audioFormat }),
-      ...(luts.list.length > 0 && { luts: luts.list }),
-      ...(extraAspects.length > 0 && { extraAspects }),
-    },
-    reasons: [],
+    version: 2,
+    width,
+    height,
+    fps,
+    videoBitrate: videoBitrateFor(width, height, quality),
+    audioBitrate: 192_000,
+    durationMs: Math.round(grid.msAt(span.to - span.from)),
+    outputName: outputName || 'export.mp4',
+    sources: sources.list,
+    audio,
+    chunks,
+    ...(container && container !== 'mp4' && { container }),
+    ...(audioOnly && { audioOnly, audioFormat }),
+    ...(luts.list.length > 0 && { luts: luts.list }),
+    ...(extraAspects.length > 0 && { extraAspects }),
   }
 }
 

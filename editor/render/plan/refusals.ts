@@ -7,6 +7,8 @@ import { isFootage, isShape, type PlanLayers } from './layers'
 import { footageAddress } from './planParts'
 import type { RenderPlanOptions } from './planOptions'
 
+export const UNREADABLE = 'Something in this project could not be read'
+
 /** Reversing holds every frame of a clip in memory. */
 const MAX_REVERSED_BYTES = 2_000_000_000
 
@@ -44,7 +46,7 @@ function blockersOf(clip: EditorClip): string[] {
     try {
       return test(clip) ? [reason] : []
     } catch {
-      return ['Something in this project could not be read']
+      return [UNREADABLE]
     }
   })
 }

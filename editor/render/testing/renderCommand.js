@@ -27,7 +27,7 @@ export async function renderFrame(_context, plan, frame) {
     const [chunk] = plan.chunks
     if (!chunk) throw new Error('a plan without a picture')
     const graph = chunk.filterComplex.replace(/\{\{lut:([^}]*)\}\}/g, '$1.cube')
-    const only = `select=eq(n\\,${frame}),scale=in_color_matrix=bt709,format=rgb24`
+    const only = `select=eq(n\\,${frame}),scale=in_color_matrix=bt709:flags=accurate_rnd+full_chroma_int,format=rgb24`
     await writeFile(join(folder, 'graph'), `${graph};${chunk.out}${only}[shown]`)
     const inputs = chunk.inputs.flatMap(({ source, seekS = 0, durS = 0, loopImage, decoder }) => [
       ...(loopImage ? ['-loop', '1', '-framerate', String(plan.fps)] : ['-ss', String(seekS)]),

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { RenderInput, RenderPlan } from '../../../bridge/renderPlan'
@@ -46,15 +46,11 @@ async function runSteps(
     const outputs: Buffer[] = []
     for (const { inputs, filterComplex, out } of steps) {
       writeFileSync(join(folder, 'graph'), await materialiseLuts(plan.luts, filterComplex, folder))
-      const args = [
-        ...inputArgs(plan, paths, inputs),
-        '-filter_complex_script',
-        'graph',
-        '-map',
-        out,
-        ...output,
-      ]
-      outputs.push(execFileSync('ffmpeg', ['-v', 'error', ...args, '-'], { cwd: folder, maxBuffer: 1 << 30 }))
+      // The frames are tiny, and threads would only wait for each other.
+      const single = ['-v', 'error', '-filter_complex_threads', '1']
+      const graph = ['-filter_complex_script', 'graph', '-map', out, ...output, '-']
+      const args = [...single, ...inputArgs(plan, paths, inputs), ...graph]
+      outputs.push(execFileSync('ffmpeg', args, { cwd: folder, maxBuffer: 1 << 30 }))
     }
     return outputs
   } finally {
@@ -100,6 +96,14 @@ export async function renderedFrames(plan: RenderPlan): Promise<Frame[]> {
 export async function renderedSound(plan: RenderPlan): Promise<Float32Array> {
   const [bytes = Buffer.alloc(0)] = await runSteps(plan, plan.audio ? [plan.audio] : [], ['-f', 'f32le'])
   return Float32Array.from({ length: bytes.length / 8 }, (_, i) => bytes.readFloatLE(i * 8))
+}
+
+/** A PNG of one colour, as a page would hand it over. */
+export function plainPicture(color: string, width: number, height: number): string {
+  const source = `color=${color}:s=${width}x${height},format=rgba`
+  return readFileSync(
+    madeFootage(`plain-${color}-${width}x${height}.png`, ['-f', 'lavfi', '-i', source, '-frames:v', '1']),
+  ).toString('base64')
 }
 
 /** Effective loudness of a stretch of sound. */

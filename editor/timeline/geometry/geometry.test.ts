@@ -4,7 +4,7 @@ import { dropPlaceAt } from '../gestures/layerUnderPointer'
 import { layerPlaceAt } from '../gestures/useLayerDrags'
 import { linkLines } from './linkLines'
 import { layOutRows } from './rowLayout'
-import { rulerTicks } from './ruler'
+import { rulerTicks, tickSpacing } from './ruler'
 import {
   drawnStretch,
   edgeScrollSpeed,
@@ -34,8 +34,14 @@ test('zooming keeps a visible playhead in place and brings back one out of view'
 
 test('the ruler names its major ticks', () => {
   const labelled = (ticks: ReturnType<typeof rulerTicks>) => ticks.map(({ ms, label }) => label ?? ms)
-  expect(labelled(rulerTicks(-300, 20_000, 8))).toEqual(['00:00', 5000, '00:10', 15_000, '00:20'])
-  expect(labelled(rulerTicks(59_900, 61_000, 60))).toEqual([59_500, '01:00', 60_500, '01:01'])
+  expect(labelled(rulerTicks(-300, 20_000, tickSpacing(8)))).toEqual([
+    '00:00',
+    5000,
+    '00:10',
+    15_000,
+    '00:20',
+  ])
+  expect(labelled(rulerTicks(59_900, 61_000, tickSpacing(60)))).toEqual([59_500, '01:00', 60_500, '01:01'])
 })
 
 test('near an edge the view scrolls faster and faster', () => {

@@ -15,9 +15,14 @@ const SPACINGS = [
   { fromZoom: 0, majorMs: 10_000, minorMs: 5000 },
 ] as const
 
+type TickSpacing = (typeof SPACINGS)[number]
+
+export function tickSpacing(pxPerSec: number): TickSpacing {
+  return SPACINGS.find(({ fromZoom }) => pxPerSec >= fromZoom) ?? SPACINGS[4]
+}
+
 /** The ticks of a stretch of time, both ends included. */
-export function rulerTicks(fromMs: number, toMs: number, pxPerSec: number): RulerTick[] {
-  const { majorMs, minorMs } = SPACINGS.find(({ fromZoom }) => pxPerSec >= fromZoom) ?? SPACINGS[4]
+export function rulerTicks(fromMs: number, toMs: number, { majorMs, minorMs }: TickSpacing): RulerTick[] {
   const ticks: RulerTick[] = []
   for (let ms = Math.max(0, Math.floor(fromMs / minorMs) * minorMs); ms <= toMs; ms += minorMs) {
     ticks.push({ ms, label: ms % majorMs === 0 ? clockLabel(ms).slice(0, 5) : null })

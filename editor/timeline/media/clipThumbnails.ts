@@ -16,6 +16,7 @@ const JPEG_QUALITY = 0.55
 const DEFAULT_ASPECT = 9 / 16
 const LOAD_TIMEOUT_MS = 9000
 const SEEK_WAIT_MS = 1500
+const FRAME_WAIT_MS = 150
 
 const fractions = times(THUMB_FRAMES, i => (i + 0.5) / THUMB_FRAMES)
 const cache = new Map<string, ClipThumbnails>()
@@ -81,9 +82,15 @@ function firstData(video: HTMLVideoElement): Promise<void> {
 function seekVideoTo(video: HTMLVideoElement, seconds: number): Promise<void> {
   return new Promise(resolve => {
     const timeout = setTimeout(resolve, SEEK_WAIT_MS)
-    const seeked = () => {
+    const done = () => {
       clearTimeout(timeout)
       resolve()
+    }
+    // The event may come just before the new frame can be drawn.
+    const frame = new Promise(drawn => video.requestVideoFrameCallback(drawn))
+    const seeked = () => {
+      void frame.then(done)
+      setTimeout(done, FRAME_WAIT_MS)
     }
     video.addEventListener('seeked', seeked, { once: true })
     video.currentTime = seconds

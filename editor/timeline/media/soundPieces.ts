@@ -4,7 +4,7 @@ import { openMp4Audio } from './mp4Audio'
 /** Reads a short piece of a long file's sound, at a position from 0 to 1, in a form that can be decoded. */
 export type PieceReader = (position: number) => Promise<Uint8Array<ArrayBuffer>>
 
-const PIECE_BYTES = 8192
+const PIECE_BYTES = 4096
 /** The first one only readies the decoder. */
 const AAC_FRAMES = 4
 

@@ -1,4 +1,4 @@
-import { isAiVisualBlock, isAiVoiceBlock, isAnimateClip } from '../../model/clipKinds'
+import { isAiVisualBlock, isAiVoiceBlock } from '../../model/clipKinds'
 import { isNeutralGrade } from '../../model/look/grade'
 import { isFlatEq } from '../../model/sound/eq'
 import type { CompositionStore } from '../../model/store'
@@ -32,7 +32,7 @@ export function clipFacts(comp: CompositionStore, clip: EditorClip): ClipFacts {
     isOverlay: layer === 'video' && !comp.isMainClip(clip),
     isPicture,
     showsSound: ownSound && !soundSplitOff,
-    isAnimation: isAnimateClip(clip) && clip.sourceType === 'animate',
+    isAnimation: clip.animate !== undefined && clip.sourceType === 'animate',
   }
 }
 

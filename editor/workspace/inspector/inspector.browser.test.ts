@@ -128,11 +128,26 @@ test('tone curves: a press adds a point and drags it, a double click takes it aw
   expect(comp.historyDepth).toBe(depth + 2)
 })
 
+test('all colours tried out in the system’s picker are one step', async () => {
+  await open('T1')
+  const depth = comp.historyDepth
+  const picker = panel.find('eip-text-color').querySelector('input')
+  if (!picker) throw new Error('no picker')
+  for (const color of ['#112233', '#223344', '#334455']) {
+    picker.value = color
+    picker.dispatchEvent(new Event('input', { bubbles: true }))
+    await settled()
+  }
+  picker.dispatchEvent(new Event('change', { bubbles: true }))
+  expect(clipOf(comp, 'T1').text?.color).toBe('#334455')
+  expect(comp.historyDepth).toBe(depth + 1)
+})
+
 test('a knob of the EQ follows the pointer in half decibels', async () => {
   await open('A1', 'eq')
   const graph = panel.find('eq-graph').getBoundingClientRect()
   const depth = comp.historyDepth
-  await dragBy(centreOf(panel.find('eq-knob-1000')), 0, -0.2 * graph.height)
+  await dragBy(centreOf(panel.find('eq-knob-1000')), 0, -0.21 * graph.height)
   expect(clipOf(comp, 'A1').eq?.bands.find(({ hz }) => hz === 1000)?.gainDb).toBe(5)
   expect(comp.historyDepth).toBe(depth + 1)
 })

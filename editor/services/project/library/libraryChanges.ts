@@ -171,5 +171,6 @@ async function firstFailure(requests: (() => Promise<ApiResponse>)[], fallback: 
 }
 
 function failureOf({ status, error }: ApiResponse, fallback: string): Failure {
-  return status >= 200 && status < 300 ? null : scrubErrorMessage(error) || fallback
+  if (status >= 200 && status < 300) return null
+  return (status > 0 && scrubErrorMessage(error)) || fallback // without an answer the error is the browser's
 }

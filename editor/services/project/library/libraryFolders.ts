@@ -60,10 +60,12 @@ export class LibraryFolders {
     if (index >= 0 && index < path.value.length - 1) await this.goTo(path.value.slice(0, index + 1), 'back')
   }
 
-  /** After a change of these folders: their remembered listings are wrong now. */
+  /** After a change of these folders: their remembered listings are wrong now. The one on screen stays until the answer. */
   async listAnew(...folderIds: (string | null)[]): Promise<void> {
     const orgId = currentOrgId()
-    for (const folderId of folderIds) if (orgId && folderId) this.cache.forget(orgId, folderId)
+    const shown = this.state.currentFolderId.value
+    for (const folderId of folderIds)
+      if (orgId && folderId && folderId !== shown) this.cache.forget(orgId, folderId)
     await this.refresh()
   }
 

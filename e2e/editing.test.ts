@@ -1,0 +1,56 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startApp } from './app'
+
+const clips = (page: Page) => page.locator('[data-testid^="etl-clip-"]')
+const stageVideo = (page: Page) => page.locator('.epv-stage video:visible').first()
+
+/** Each clip as the timeline shows it: its label, and where it lies. */
+async function timelineOf(page: Page) {
+  const shown = await clips(page).evaluateAll(tiles =>
+    tiles.map(tile => {
+      const { left, width } = (tile as HTMLElement).style
+      return { label: tile.textContent?.trim(), left, width }
+    }),
+  )
+  return shown.sort((a, b) => parseFloat(a.left) - parseFloat(b.left))
+}
+
+test('footage is imported, cut, copied and undone, and is all there after a restart', async () => {
+  const app = await startApp({ media: ['timer-10s.mp4', 'red-2s.mp4'] })
+  const { page } = app
+  await page.getByRole('button', { name: 'New project' }).first().click()
+  await page.getByText('This device').click()
+  await page.getByText('timer-10s.mp4').click()
+  await expect.poll(() => clips(page).count()).toBe(1)
+  await expect.poll(() => stageVideo(page).evaluate((video: HTMLVideoElement) => video.videoWidth)).toBe(1280)
+
+  const name = page.getByTestId('ave-project-name')
+  await name.fill('Harbour')
+  await name.pressSequentially('s') // types, and cuts nothing
+  await name.press('Enter')
+  for (let second = 0; second < 4; second++) await page.keyboard.press('Shift+ArrowRight')
+  await page.keyboard.press('s')
+  await expect.poll(() => clips(page).count()).toBe(2)
+  await page.keyboard.press('Control+c')
+  await page.getByText('Clip copied').waitFor()
+  await page.keyboard.press('Control+v')
+  await expect.poll(() => clips(page).count()).toBe(3)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => clips(page).count()).toBe(2)
+  await page.keyboard.press('Control+Shift+z')
+  await expect.poll(() => clips(page).count()).toBe(3)
+
+  const edited = await timelineOf(page)
+  await page.getByTestId('ave-close').click()
+  await page.getByRole('option', { name: 'Harbours' }).waitFor()
+
+  const again = await app.restart()
+  await again.page.getByRole('option', { name: 'Harbours' }).dblclick()
+  await expect.poll(() => clips(again.page).count()).toBe(3)
+  expect(await timelineOf(again.page)).toEqual(edited)
+  await again.page.getByText('red-2s.mp4').waitFor() // on the shelf, though not on the timeline
+  await expect
+    .poll(() => stageVideo(again.page).evaluate((video: HTMLVideoElement) => video.videoWidth))
+    .toBe(1280)
+})

@@ -1,0 +1,246 @@
+import type { RenderAudioFormat, RenderContainer } from '../../../bridge/renderPlan'
+import { ASPECT_PRESETS } from '../../model/aspects'
+import type { AspectKey } from '../../model/types'
+
+/** How a finished video is to look and sound. Kept with the project, whose record may lack fields or hold others. */
+export type ExportSettings = {
+  aspectKey: string
+  /** Names the shorter side of the picture. */
+  resolution: string
+  fps: number
+  quality: Quality
+  excludeAudio: boolean
+  audioOnly: boolean
+  container: RenderContainer
+  audioFormat: RenderAudioFormat
+  rangeStartMs: number
+  /** 0 means the end of the video. */
+  rangeEndMs: number
+}
+
+export type Quality = 'low' | 'balanced' | 'high'
+export type OutputMode = 'full' | 'silent' | 'audio'
+
+export const DEFAULT_EXPORT_SETTINGS: ExportSettings = {
+  aspectKey: '16:9',
+  resolution: '1080p',
+  fps: 30,
+  quality: 'balanced',
+  excludeAudio: false,
+  audioOnly: false,
+  container: 'mp4',
+  audioFormat: 'm4a',
+  rangeStartMs: 0,
+  rangeEndMs: 0,
+}
+
+export const RESOLUTIONS = [
+  { key: '480p', shortSide: 480 },
+  { key: '720p', shortSide: 720 },
+  { key: '1080p', shortSide: 1080 },
+  { key: '1440p', shortSide: 1440 },
+  { key: '2160p', shortSide: 2160 },
+]
+
+export const FRAME_RATES = [
+  { value: 24, label: '24 fps — cinematic' },
+  { value: 25, label: '25 fps — PAL' },
+  { value: 30, label: '30 fps — standard' },
+  { value: 50, label: '50 fps' },
+  { value: 60, label: '60 fps — smooth' },
+]
+
+export const QUALITIES: { value: Quality; label: string; hint: string }[] = [
+  { value: 'low', label: 'Smaller file', hint: 'Fastest to upload, softest picture.' },
+  { value: 'balanced', label: 'Balanced', hint: 'What most people want.' },
+  { value: 'high', label: 'Best', hint: 'Sharpest picture, biggest file.' },
+]
+
+export const OUTPUT_MODES: { value: OutputMode; label: string; icon: string; hint: string }[] = [
+  {
+    value: 'full',
+    label: 'Video',
+    icon: 'mdi-movie-open-outline',
+    hint: 'Picture and sound, as the timeline plays.',
+  },
+  {
+    value: 'silent',
+    label: 'No sound',
+    icon: 'mdi-volume-off',
+    hint: 'Drops clip audio, voiceover and music.',
+  },
+  {
+    value: 'audio',
+    label: 'Audio only',
+    icon: 'mdi-waveform',
+    hint: 'The soundtrack alone — music, voices and clip audio mixed as they play.',
+  },
+]
+
+const wrapperHint = 'Same H.264 + AAC inside a different wrapper. MP4 travels best.'
+
+export const CONTAINERS: { value: RenderContainer; label: string; hint: string }[] = [
+  {
+    value: 'mp4',
+    label: 'MP4 — plays everywhere',
+    hint: 'H.264 + AAC — the safe default for every platform.',
+  },
+  {
+    value: 'webm',
+    label: 'WebM — VP9, made for the web',
+    hint: 'VP9 + Opus. Smaller at the same quality — encodes noticeably slower.',
+  },
+  { value: 'mov', label: 'MOV — QuickTime', hint: wrapperHint },
+  { value: 'mkv', label: 'MKV — Matroska', hint: wrapperHint },
+]
+
+export const AUDIO_FORMATS: { value: RenderAudioFormat; label: string }[] = [
+  { value: 'm4a', label: 'M4A — AAC, small and universal' },
+  { value: 'mp3', label: 'MP3 — plays on anything' },
+  { value: 'wav', label: 'WAV — uncompressed' },
+  { value: 'flac', label: 'FLAC — lossless, compressed' },
+]
+
+type StoredSettings = Readonly<Record<string, unknown>>
+
+/** The stored record over `base`: what it lacks stays as it is there. */
+export function withStored(base: ExportSettings, stored: StoredSettings): ExportSettings {
+  const held = Object.entries(stored).filter(([, value]) => value !== undefined && value !== null)
+  return { ...base, ...Object.fromEntries(held) }
+}
+
+export const outputModeOf = ({ audioOnly, excludeAudio }: ExportSettings): OutputMode =>
+  audioOnly ? 'audio' : excludeAudio ? 'silent' : 'full'
+
+export const settingsOfMode = (mode: OutputMode) => ({
+  audioOnly: mode === 'audio',
+  excludeAudio: mode === 'silent',
+})
+
+/** The file name extension of the output. */
+export const extensionOf = ({ audioOnly, audioFormat, container }: ExportSettings): string =>
+  audioOnly ? audioFormat : container
+
+export interface FrameSize {
+  width: number
+  height: number
+}
+
+const isWide = (ratio: number) => ratio >= 1
+const even = (length: number) => Math.max(2, 2 * Math.round(length / 2))
+
+function frameOf(ratio: number, shortSide: number): FrameSize {
+  return isWide(ratio)
+    ? { width: even(shortSide * ratio), height: even(shortSide) }
+    : { width: even(shortSide), height: even(shortSide / ratio) }
+}
+
+const shortSideOf = (resolution: string) =>
+  RESOLUTIONS.find(({ key }) => key === resolution)?.shortSide ?? 1080
+
+/** The frame as the dialog shows it, in the proportions of the presets. */
+export function shownFrameSize(aspectKey: string, resolution: string): FrameSize {
+  const preset = ASPECT_PRESETS.find(({ key }) => key === aspectKey) ?? ASPECT_PRESETS[0]
+  return frameOf(preset ? preset.width / preset.height : 16 / 9, shortSideOf(resolution))
+}
+
+const RENDERED_RATIOS: Readonly<Record<string, number>> = {
+  '16:9': 16 / 9,
+  '9:16': 9 / 16,
+  '1:1': 1,
+  '4:5': 4 / 5,
+  '21:9': 7 / 3, // exact, where the preset is the 2560 × 1080 of wide screens
+}
+
+/** The frame that is rendered. */
+export function exportOutputSize({
+  aspectKey,
+  resolution,
+}: Pick<ExportSettings, 'aspectKey' | 'resolution'>): FrameSize {
+  const shortSide = Number(resolution.replace('p', ''))
+  return frameOf(RENDERED_RATIOS[aspectKey] ?? 16 / 9, shortSide > 0 ? shortSide : 1080)
+}
+
+export const sizeText = ({ width, height }: FrameSize) => `${width}×${height}`
+
+// ---- The exported part ----
+
+type Range = Pick<ExportSettings, 'rangeStartMs' | 'rangeEndMs'>
+
+export const isPartial = ({ rangeStartMs, rangeEndMs }: Range, durationMs: number): boolean =>
+  rangeStartMs > 0 || (rangeEndMs > 0 && rangeEndMs < durationMs)
+
+/** The range that the user chose on a video of this length; zeros when it is all of it. */
+export function chosenRange({ fromMs, toMs }: { fromMs: number; toMs: number }, durationMs: number): Range {
+  const isAll = fromMs <= 0 && durationMs > 0 && toMs >= durationMs
+  return isAll ? { rangeStartMs: 0, rangeEndMs: 0 } : { rangeStartMs: fromMs, rangeEndMs: toMs }
+}
+
+/** "12.3s", "1m 15s selected". */
+export function lengthText(range: Range, durationMs: number): string {
+  const partial = isPartial(range, durationMs)
+  const lengthMs = partial
+    ? Math.max(0, (range.rangeEndMs || durationMs) - range.rangeStartMs)
+    : Math.max(0, durationMs)
+  const seconds = Math.round(lengthMs / 100) / 10
+  const whole = Math.round(seconds)
+  const text = seconds < 60 ? `${seconds}s` : `${Math.floor(whole / 60)}m ${whole % 60}s`
+  return partial ? `${text} selected` : text
+}
+
+// ---- Differences from the video that is being edited ----
+
+export interface SourceFormat extends FrameSize {
+  fps: number
+}
+
+export interface Deviation {
+  /** The source's own value, for each field that was changed. */
+  was: { aspectKey?: string; resolution?: string; fps?: string }
+  /** Two sentences for the whole; null when nothing was changed. */
+  note: { original: string; changed: string } | null
+}
+
+/** The first of equally close items. */
+function closest<Item>(items: readonly Item[], distance: (item: Item) => number): Item | undefined {
+  return items.reduce<Item | undefined>(
+    (best, item) => (best === undefined || distance(item) < distance(best) ? item : best),
+    undefined,
+  )
+}
+
+/** The preset that comes closest to a frame's shape. */
+export const closestAspect = ({ width, height }: FrameSize): AspectKey =>
+  closest(ASPECT_PRESETS, preset => Math.abs(preset.width / preset.height - width / height))?.key ?? '16:9'
+
+export function deviationFrom(source: SourceFormat, settings: ExportSettings): Deviation {
+  const { width, height, fps } = source
+  const aspectKey = closestAspect(source)
+  const resolution =
+    closest(RESOLUTIONS, ({ shortSide }) => Math.abs(shortSide - Math.min(width, height)))?.key ?? '1080p'
+  const was: Deviation['was'] = {
+    ...(settings.aspectKey !== aspectKey && { aspectKey }),
+    ...(settings.resolution !== resolution && { resolution }),
+    ...(Math.round(settings.fps) !== Math.round(fps) && { fps: `${fps} fps` }),
+  }
+  const changed = [
+    was.aspectKey && 'the shape',
+    was.resolution && 'the resolution',
+    was.fps && 'the frame rate',
+  ].filter(Boolean)
+  if (changed.length === 0) return { was, note: null }
+  const they = changed.length === 1 ? 'it' : 'they'
+  return {
+    was,
+    note: {
+      original: `Original video is ${sizeText(source)} · ${fps} fps · ${aspectKey}.`,
+      changed: `You've changed ${changed.join(', ')} — ${they} will be re-encoded.`,
+    },
+  }
+}
+
+/** Shapes that the canvas does not have already. */
+export function furtherAspects(canvas: Partial<FrameSize> | undefined) {
+  const ratio = (canvas?.width || 16) / (canvas?.height || 9)
+  return ASPECT_PRESETS.filter(({ width, height }) => Math.abs(width / height - ratio) > 0.01)
+}

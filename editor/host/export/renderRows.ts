@@ -1,0 +1,79 @@
+import type { LocalRenderStatus } from '../../../bridge/localRender'
+import { clamp } from '../../model/numbers'
+import type { RenderJob } from '../../services/videoEditorRecords'
+import type { RenderTarget } from './renderTarget'
+
+interface RowOf<Kind extends RenderTarget, Result> {
+  id: string
+  kind: Kind
+  name: string
+  status: 'running' | 'done'
+  /** 0 to 100. */
+  progress: number
+  stage: string
+  startedAt: number
+  /** The user paused it. */
+  paused?: boolean
+  /** Of a finished render. */
+  result?: Result
+}
+
+export type LocalRenderRow = RowOf<'local', Extract<LocalRenderStatus, { kind: 'done' }>['result']>
+export type CloudRenderRow = RowOf<'cloud', Pick<RenderJob, 'orgFileId' | 'streamPath' | 'variants'>>
+
+/** A render that the user may want to come back to. */
+export type RenderQueueRow = LocalRenderRow | CloudRenderRow
+
+const RUNNING = ['queued', 'launching', 'preparing', 'rendering', 'uploading']
+
+/** Those that run, and those that are finished and were not looked at. */
+export function cloudJobQueueRows(jobs: readonly RenderJob[]): CloudRenderRow[] {
+  return jobs.flatMap((job): CloudRenderRow[] => {
+    const common = {
+      id: job.id,
+      kind: 'cloud' as const,
+      name: job.projectName || 'Your video',
+      startedAt: Date.parse(job.createdAt ?? '') || Date.now(),
+    }
+    if (job.status === 'done') {
+      const { orgFileId, streamPath, variants } = job
+      if (job.acknowledgedAt || !orgFileId) return []
+      const result = { orgFileId, streamPath, variants: variants ?? [] }
+      return [{ ...common, status: 'done', progress: 100, stage: 'Finished', result }]
+    }
+    if (!RUNNING.includes(job.status)) return []
+    const progress = clamp(Number(job.progress) || 0, 0, 100)
+    return [{ ...common, status: 'running', progress, stage: stageOf(job) }]
+  })
+}
+
+function stageOf({ status, queuePosition, stage }: RenderJob): string {
+  if (status !== 'queued') return stage || 'Rendering in Tovu Cloud'
+  return queuePosition ? `Waiting in line — #${queuePosition}` : 'Waiting in line'
+}
+
+export function localJobQueueRows(status: LocalRenderStatus | null | undefined): LocalRenderRow[] {
+  if (!status) return []
+  const { id, outputName: name, startedAt } = status
+  const common = { id, name, startedAt, kind: 'local' as const }
+  if (status.kind === 'done') {
+    const result = { ...status.result, variants: status.result.variants ?? [] }
+    return [{ ...common, status: 'done', progress: 100, stage: 'Finished', result }]
+  }
+  const { percent: progress, stage, paused } = status
+  return [{ ...common, status: 'running', progress, stage, paused }]
+}
+
+/** The new rows in place of the old ones of their kind, the latest render first. */
+export function mergeRenderRows(
+  rows: readonly RenderQueueRow[],
+  newRows: readonly RenderQueueRow[],
+  kind: RenderTarget,
+): RenderQueueRow[] {
+  return [...rows.filter(row => row.kind !== kind), ...newRows].sort((a, b) => b.startedAt - a.startedAt)
+}
+
+export const clampRowIndex = (index: number, count: number) => clamp(index, 0, Math.max(0, count - 1))
+
+export const renderListPollDelay = (rows: readonly RenderQueueRow[]) =>
+  rows.some(({ status }) => status === 'running') ? 5_000 : 30_000

@@ -1,0 +1,69 @@
+import { currentEditorShell } from '../../services/editorShell'
+import { playableUrl } from '../../services/mediaAddress'
+
+export type SaveStatus = 'saved' | 'cancelled' | 'failed'
+
+const NAME_LENGTH = 120
+
+const MEDIA_TYPES: Readonly<Record<string, string>> = {
+  mp4: 'video/mp4',
+  mov: 'video/quicktime',
+  mkv: 'video/x-matroska',
+  webm: 'video/webm',
+  m4a: 'audio/mp4',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
+  flac: 'audio/flac',
+}
+
+export const mimeForExtension = (extension: string): string =>
+  MEDIA_TYPES[extension.toLowerCase()] ?? 'application/octet-stream'
+
+/** A name that every file system takes, with its extension once. */
+export function deviceFileName(name: string, extension = 'mp4'): string {
+  const cleaned = (name || 'video')
+    .replace(/[/\\:*?"<>|]+/g, '-')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, NAME_LENGTH)
+  const suffix = `.${extension.toLowerCase()}`
+  return cleaned.toLowerCase().endsWith(suffix) ? cleaned : (cleaned || 'video') + suffix
+}
+
+/** Puts a finished file where the user wants it. Never rejects. */
+export async function saveVideoToDevice(
+  url: string | null | undefined,
+  name: string,
+  extension = 'mp4',
+): Promise<SaveStatus> {
+  if (!url) return 'failed'
+  const suggestedName = deviceFileName(name, extension)
+  const shell = currentEditorShell()
+  try {
+    // The shell copies its own files itself; they can be larger than a page can hold.
+    if (url.startsWith('tovu-local:') && shell?.downloadToDevice) {
+      return (await shell.downloadToDevice({ url, suggestedName })).outcome
+    }
+    if (shell?.capabilities.saveFile && shell.saveFile) {
+      const answer = await fetch(playableUrl(url))
+      if (!answer.ok) return 'failed'
+      const body = await answer.blob()
+      const mimeType = body.type || mimeForExtension(extension)
+      const data = await body.arrayBuffer()
+      return (await shell.saveFile({ suggestedName, data, mimeType, extension })) ? 'saved' : 'cancelled'
+    }
+    downloadInPage(playableUrl(url), suggestedName)
+    return 'saved'
+  } catch {
+    return 'failed'
+  }
+}
+
+function downloadInPage(url: string, name: string): void {
+  const link = document.createElement('a')
+  link.href = url
+  link.download = name
+  document.body.append(link)
+  link.click()
+  link.remove()
+}

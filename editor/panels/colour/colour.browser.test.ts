@@ -1,0 +1,53 @@
+import { afterEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { clipOf, compWith } from '../../model/testing/sampleComp'
+import { openPanel, type TestPanel } from '../testing/openPanel'
+import EditorColorPanel from './EditorColorPanel.vue'
+
+let panel: TestPanel | undefined
+afterEach(() => panel?.close())
+
+function picture(color: string): string {
+  const canvas = document.createElement('canvas')
+  canvas.width = canvas.height = 64
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('no canvas')
+  context.fillStyle = color
+  context.fillRect(0, 0, 64, 64)
+  return canvas.toDataURL()
+}
+
+async function openColours(srcUrl: string) {
+  const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 4000, srcUrl, mimeType: 'image/png' }])
+  panel = await openPanel(EditorColorPanel, comp, { props: { clip: clipOf(comp, 'M1') } })
+  return comp
+}
+
+test('Fix colour takes a cast away in one step', async () => {
+  const comp = await openColours(picture('rgb(190,120,70)'))
+  const depth = comp.historyDepth
+  await userEvent.click(page.getByText('Fix colour'))
+  await expect.poll(() => clipOf(comp, 'M1').color?.temperature).toBeLessThan(-0.3)
+  expect(comp.historyDepth).toBe(depth + 1)
+})
+
+test('a picture that can’t be read is named and changes nothing', async () => {
+  const comp = await openColours('data:image/png;base64,AAAA')
+  await userEvent.click(page.getByText('Fix colour'))
+  await expect.element(page.getByText('Couldn’t read a frame from this clip.')).toBeVisible()
+  expect(clipOf(comp, 'M1').color).toBeUndefined()
+})
+
+test('a look is turned down with Amount, and undone apart from it', async () => {
+  const comp = await openColours(picture('gray'))
+  const contrast = () => clipOf(comp, 'M1').color?.contrast
+  await userEvent.click(page.getByTestId('look-blockbuster'))
+  expect(contrast()).toBe(0.24)
+  await userEvent.click(page.getByTestId('look-amount-number'))
+  await userEvent.keyboard('50{Enter}')
+  expect(contrast()).toBeCloseTo(0.12)
+  comp.undo()
+  expect(contrast()).toBe(0.24)
+  comp.undo()
+  expect(contrast()).toBeUndefined()
+})

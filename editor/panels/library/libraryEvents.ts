@@ -1,0 +1,34 @@
+import type { ShelfItem } from '../../model/types'
+import type { FxApplyRequest } from './effects/fxCards'
+import type { LibraryItem } from './libraryItems'
+
+/** A file that a person chose; `id` is "local:" and the grant id for footage on this device. */
+export interface PickedFile {
+  id: string
+  name: string
+  sizeBytes?: number
+  mimeType?: string
+  streamUrl: string
+}
+
+export interface LibraryEvents {
+  'add-media': [item: LibraryItem]
+  'add-text': [preset: string]
+  'add-shape': [preset: string]
+  'apply-fx': [request: FxApplyRequest]
+  'picked-files': [files: PickedFile[]]
+  'os-files': [files: File[]]
+  'remove-media': [item: LibraryItem]
+  'delete-media': [item: LibraryItem]
+  'download-media': [item: LibraryItem]
+  'reveal-media': [item: LibraryItem]
+}
+
+/** Tools that show only where the editor listens to them. */
+export interface LibraryTools {
+  onUploadMedia?: (item: ShelfItem) => void
+  onOpenRecorder?: () => void
+  onAddAi?: (kind: 'video' | 'image') => void
+  onAddVoiceover?: () => void
+  onAddAnimate?: () => void
+}

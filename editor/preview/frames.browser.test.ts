@@ -1,0 +1,85 @@
+import { afterEach, expect, test } from 'vitest'
+import type { CompositionStore } from '../model/store'
+import { addVideo, frameNumber, imageDataOf, makeFootage, openStage, type TestStage } from './testing/stage'
+
+let open: TestStage | null = null
+afterEach(() => open?.close())
+
+async function stageWith(fill: (comp: CompositionStore, url: string) => void) {
+  const url = await makeFootage()
+  open = await openStage(comp => fill(comp, url))
+  return open
+}
+
+test('each seek paints the frame that the cuts, speeds and directions ask for', async () => {
+  const stage = await stageWith((comp, url) => {
+    addVideo(comp, url, { startMs: 0, durationMs: 1000, inMs: 1000 })
+    addVideo(comp, url, { startMs: 1000, durationMs: 1033, inMs: 5033 })
+    addVideo(comp, url, { startMs: 2033, durationMs: 1000, inMs: 500, speed: 2 })
+    addVideo(comp, url, { startMs: 3033, durationMs: 1000, inMs: 2000, reversed: true })
+  })
+  const seeks = [
+    { atMs: 0, frame: 30 },
+    { atMs: 500, frame: 45 },
+    { atMs: 999, frame: 60 }, // the frame that begins within this millisecond
+    { atMs: 1000, frame: 151 },
+    { atMs: 2033, frame: 15 },
+    { atMs: 2533, frame: 45 },
+    { atMs: 3533, frame: 75 },
+    { atMs: 3933, frame: 63 },
+    { atMs: 1016.7, frame: 151 }, // half a frame on
+    { atMs: 1033.4, frame: 152 },
+  ]
+  for (const { atMs, frame } of seeks) {
+    await stage.show(atMs)
+    expect(frameNumber(await stage.picture()), `at ${atMs} ms`).toBe(frame)
+  }
+  expect(stage.stage.dataset.frameMs).toBe('1033')
+})
+
+test('in a transition both clips show what lies around their cut', async () => {
+  const stage = await stageWith((comp, url) => {
+    const first = addVideo(comp, url, { startMs: 0, durationMs: 2000, inMs: 1000 })
+    const second = addVideo(comp, url, { startMs: 2000, durationMs: 2000, inMs: 4000 })
+    addVideo(comp, url, { startMs: 4000, durationMs: 2000 })
+    comp.setTransition(first, { type: 'slide-left', durationMs: 1000 })
+    comp.setTransition(second, { type: 'fade', durationMs: 1000 })
+  })
+  const framesAt = async (atMs: number) => {
+    await stage.show(atMs)
+    const videos = [...stage.stage.querySelectorAll('video')]
+    return videos.map(video => frameNumber(imageDataOf(video, 320, 180))).sort((a, b) => a - b)
+  }
+  expect(await framesAt(1600)).toEqual([78, 108])
+  expect(await framesAt(2400)).toEqual([102, 132])
+  expect(await framesAt(3600)).toEqual([0, 168]) // nothing lies before the source's start
+})
+
+test('playing on over a cut shows the next clip from its first frames, without a gap', async () => {
+  const stage = await stageWith((comp, url) => {
+    addVideo(comp, url, { startMs: 0, durationMs: 1500, inMs: 1000 })
+    addVideo(comp, url, { startMs: 1500, durationMs: 1000, inMs: 5000 })
+  })
+  await stage.show(0)
+  stage.playback.play()
+  const seen: number[] = []
+  while (stage.playback.playing.value) {
+    await new Promise(requestAnimationFrame)
+    const roles = [...stage.stage.querySelectorAll<HTMLElement>('.epv-role')]
+    const video = roles.find(role => role.style.opacity === '1')?.querySelector('video')
+    seen.push(video && video.readyState >= 2 ? frameNumber(imageDataOf(video, 320, 180)) : -1)
+  }
+  expect(seen).not.toContain(-1)
+  const second = seen.filter(frame => frame >= 140)
+  expect(Math.min(...second)).toBeLessThan(165)
+  expect(second.length).toBeGreaterThan(0)
+  expect(second).toEqual(second.toSorted((a, b) => a - b))
+})
+
+test('a clip that outlasts its source stays on the last frame', async () => {
+  const stage = await stageWith((comp, url) => {
+    addVideo(comp, url, { startMs: 0, durationMs: 3000, inMs: 7000 })
+  })
+  await stage.show(2500)
+  expect(frameNumber(await stage.picture())).toBe(239)
+})

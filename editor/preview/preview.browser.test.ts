@@ -1,0 +1,175 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { commands } from 'vitest/browser'
+import { nextTick } from 'vue'
+import type { CompositionStore } from '../model/store'
+import type { ColorGrade } from '../model/types'
+import { animationHostHtml, animationHostPage } from './animation/animationHost'
+import type { EditorPreviewProps } from './stageContract'
+import { addVideo, colorAt, makeFootage, openStage, type TestStage } from './testing/stage'
+
+const open: TestStage[] = []
+afterEach(() => {
+  for (const stage of open.splice(0)) stage.close()
+})
+
+async function stageWith(fill: (comp: CompositionStore) => void, props: Partial<EditorPreviewProps> = {}) {
+  const stage = await openStage(comp => {
+    fill(comp)
+    comp.clearSelection()
+  }, props)
+  open.push(stage)
+  return stage
+}
+
+const near = (color: number[], within = 6) =>
+  color.map(value => expect.closeTo(value, -Math.log10(2 * within)))
+const grade = (values: Partial<ColorGrade>): ColorGrade => ({
+  ...{ exposure: 0, contrast: 0, saturation: 0, temperature: 0, tint: 0, highlights: 0, shadows: 0 },
+  ...values,
+})
+
+test('layers lie in the order of their tracks, and disabled ones are gone', async () => {
+  const red = await makeFootage({ hue: [100, 200] })
+  const blue = await makeFootage({ hue: [200, 100] })
+  const { comp, stage, ...shown } = await stageWith(comp => {
+    addVideo(comp, red)
+    const top = comp.addTrack('video')
+    addVideo(comp, blue, { trackId: top?.id, startMs: 0, transform: { xPct: 50, yPct: 50, scale: 1 } })
+  })
+  const isBlue = async () => {
+    await shown.show(1000)
+    const [r, , b] = colorAt(await shown.picture(), 0.05, 0.9)
+    return b > r
+  }
+  expect(await isBlue()).toBe(true)
+  const [top, bottom] = comp.composition.tracks.filter(track => track.kind === 'video')
+  const indexOf = (id?: string) =>
+    stage.querySelector<HTMLElement>(`[data-testid="epv-layer-${id}"]`)?.style.zIndex
+  expect([indexOf(bottom?.id), indexOf(top?.id)]).toEqual(['1', '2'])
+  comp.toggleTrackDisabled(top?.id ?? '')
+  await vi.waitFor(() => expect(stage.querySelectorAll('video')).toHaveLength(1))
+  expect(await isBlue()).toBe(false)
+})
+
+test('effects keep to the picture: its letterbox and round corners stay clear', async () => {
+  const square = await makeFootage({ width: 360, height: 360 })
+  const shown = await stageWith(comp => {
+    addVideo(comp, square, { effects: [{ type: 'vignette', amount: 0.5 }] })
+    const top = comp.addTrack('video')
+    addVideo(comp, square, {
+      ...{ trackId: top?.id, startMs: 0, transform: { xPct: 86, yPct: 50, scale: 0.25 } },
+      frame: { shape: 'circle', borderWidth: 0, borderColor: '#fff' },
+      effects: [{ type: 'light-leak', amount: 1 }],
+      color: grade({ exposure: 1 }),
+    })
+  })
+  await shown.show(1000)
+  await vi.waitFor(async () => {
+    const picture = await shown.picture()
+    expect(colorAt(picture, 0.1, 0.5)).toEqual([0, 0, 0])
+    expect(colorAt(picture, 0.975, 0.3)).toEqual([0, 0, 0])
+    expect(colorAt(picture, 0.86, 0.5)[0]).toBeGreaterThan(60)
+  })
+})
+
+test('two previews of a project, each at its own time, do not share an animated grade', async () => {
+  const url = await makeFootage()
+  const fill = (comp: CompositionStore) => {
+    const id = addVideo(comp, url, {
+      keyframes: [
+        { atMs: 0, easing: 'linear', grade: grade({ exposure: -1 }) },
+        { atMs: 4000, easing: 'linear', grade: grade({ exposure: 1 }) },
+      ],
+    })
+    comp.updateClip(id, { id: 'the-clip' })
+  }
+  const [editor, player] = [await stageWith(fill), await stageWith(fill, { playerMode: true })]
+  await editor.show(0)
+  await player.show(4000)
+  const light = async (stage: TestStage) => colorAt(await stage.picture(), 0.05, 0.9)[0]
+  expect(await light(editor)).toBeLessThan(60)
+  expect(await light(player)).toBeGreaterThan(230)
+  const ids = [...document.querySelectorAll('.epv-filters filter')].map(({ id }) => id)
+  expect(ids).toHaveLength(2)
+  expect(new Set(ids).size).toBe(2)
+})
+
+test('a title is drawn with its effects from its first frame on', async () => {
+  const { stage, ...shown } = await stageWith(comp => {
+    const title = comp.addTextClip('title', 1000)
+    if (!title) throw new Error('no title')
+    comp.updateText(title.id, { content: '███', fontSizePct: 30, yPct: 50, color: '#ffffff' })
+    comp.addFx(title.id, 'dissolve', { atMs: 0, durationMs: 1000 })
+  })
+  const light = async () => {
+    const { data } = await shown.picture()
+    return data.reduce((sum, value, i) => (i % 4 === 0 ? sum + value : sum), 0) / (data.length / 4)
+  }
+  await shown.show(1000)
+  expect(stage.querySelector('.epv-inkbox')?.getAttribute('data-fx')).toContain('"dissolve",0,0,0')
+  expect(await light()).toBeLessThan(2)
+  await shown.show(2500)
+  expect(await light()).toBeGreaterThan(20)
+})
+
+test('what is missing or unknown to the browser says so, and can be chosen only in the editor', async () => {
+  const url = await makeFootage()
+  const foreign = await makeFootage({ codec: 'mpeg4' })
+  const fill = (comp: CompositionStore) => {
+    addVideo(comp, url, { durationMs: 1000 })
+    addVideo(comp, foreign, { startMs: 1000, durationMs: 1000, label: 'Old camera.avi' })
+    comp.markUnresolved(`file-${url}`, { fileName: 'holiday.mov', reason: 'missing' })
+  }
+  const onReplaceSource = vi.fn()
+  const editor = await stageWith(fill, { onReplaceSource } as Partial<EditorPreviewProps>)
+  const find = (stage: TestStage, id: string) =>
+    stage.stage.querySelector<HTMLElement>(`[data-testid="${id}"]`)
+  await vi.waitFor(() => expect(find(editor, 'epv-broken')?.textContent).toContain('holiday.mov'))
+  find(editor, 'epv-broken')?.click()
+  expect(onReplaceSource).toHaveBeenCalledExactlyOnceWith(editor.comp.composition.clips[0]?.id)
+  editor.playback.seek(1500)
+  await vi.waitFor(() => expect(find(editor, 'epv-unplayable')?.textContent).toContain('Old camera.avi'))
+
+  const player = await stageWith(fill, { playerMode: true })
+  await vi.waitFor(() => expect(find(player, 'epv-broken')?.tagName).toBe('DIV'))
+})
+
+test('an animation runs its script, and the editor is out of its reach', async () => {
+  await commands.servePage(
+    animationHostPage,
+    animationHostHtml,
+    "script-src 'unsafe-inline'; sandbox allow-scripts",
+  )
+  const shown = await stageWith(comp => {
+    const top = comp.addTrack('video')
+    const block = comp.addAnimateBlock(top?.id ?? '', 0)
+    if (!block) throw new Error('no block')
+    comp.setClipTransform(block.id, { xPct: 50, yPct: 50, scale: 1 })
+    const html = `<body style="margin:0"><script>
+      let reach = 'none'
+      try { reach = parent.document.title } catch {}
+      try { reach = localStorage.length } catch {}
+      document.body.style.background = reach === 'none' ? '#00ff00' : '#ff0000'
+    </script>`
+    comp.updateAnimate(block.id, { html })
+  })
+  await vi.waitFor(
+    async () => expect(colorAt(await shown.picture(), 0.5, 0.5)).toEqual(near([0, 255, 0])),
+    5000,
+  )
+})
+
+test('the clock waits for what plays, not for what stands or runs backwards', async () => {
+  const url = await makeFootage()
+  const { playback, stage } = await stageWith(comp => {
+    addVideo(comp, url, { durationMs: 2000, reversed: true })
+    const top = comp.addTrack('video')
+    addVideo(comp, url, { trackId: top?.id, startMs: 0, durationMs: 2000 })
+  })
+  await nextTick()
+  playback.play()
+  await vi.waitFor(() => expect(playback.playheadMs.value).toBeGreaterThan(300), 5000)
+  const [backwards, forwards] = [...stage.querySelectorAll('video')]
+  expect([backwards?.paused, forwards?.paused]).toEqual([true, false])
+  expect(backwards?.currentTime).toBeLessThan(1.9)
+})

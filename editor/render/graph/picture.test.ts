@@ -1,0 +1,201 @@
+import { expect, test } from 'vitest'
+import { effectEntry, FX_CATALOG, fxDefaults, isCanvasFx } from '../../model/fx/catalog'
+import { CLIP_TRANSITIONS } from '../../model/clipTransitions'
+import { LOOK_EFFECTS } from '../../model/look/lookEffects'
+import type { EditorClip, FxSpan } from '../../model/types'
+import type { OverlayPatch } from '../overlayPatch'
+import { plainPicture, renderedFrames } from '../testing/runPlan'
+import { colouredFilm, counted, planOf, sampleComposition } from '../testing/sampleRender'
+
+const numbers = (from: number, count: number, step = 1) =>
+  Array.from({ length: count }, (_, i) => from + i * step)
+
+const span = (type: string, durationMs = 400): FxSpan => {
+  const params = fxDefaults(effectEntry(type) ?? { params: [] })
+  return { id: type, type, startMs: 0, durationMs, easing: 'linear', params }
+}
+
+/** White where a pattern is wanted: it changes nothing that is multiplied. */
+const patterns = new Proxy<Record<string, string>>({}, { get: () => plainPicture('white', 64, 36) })
+
+test('every clip shows exactly its own frames, wherever it was cut', async () => {
+  const plan = planOf(
+    sampleComposition([
+      { id: 'M1', startMs: 0, durationMs: 517, inMs: 1000 },
+      { id: 'M2', startMs: 517, durationMs: 517, inMs: 0 },
+      { id: 'M3', startMs: 1034, durationMs: 300, inMs: 500, speed: 2 },
+      { id: 'M4', startMs: 1334, durationMs: 400, inMs: 0, speed: 0.5 },
+      { id: 'M5', startMs: 1734, durationMs: 500, inMs: 200, reversed: true },
+      { id: 'M6', startMs: 2434, durationMs: 300, inMs: 9800 },
+    ]),
+  )
+  const shown = (await renderedFrames(plan)).map(counted)
+  const black = -4 / 3
+  expect(shown).toEqual([
+    ...numbers(30, 16),
+    ...numbers(0, 15),
+    ...numbers(15, 9, 2),
+    ...[0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5],
+    ...numbers(20, 15, -1),
+    ...numbers(black, 6, 0),
+    // The source ends after six frames; the last one stands still.
+    ...numbers(294 % 64, 6),
+    ...numbers(299 % 64, 3, 0),
+  ])
+})
+
+test('a speed curve is followed, also through a transition', async () => {
+  const speedCurve = {
+    points: [
+      { atPct: 0, speed: 0.5 },
+      { atPct: 1, speed: 1.5 },
+    ],
+    smooth: false,
+  }
+  const transitionAfter = { type: 'fade', durationMs: 200 }
+  const film = sampleComposition([
+    { id: 'M1', startMs: 0, durationMs: 1000, speedCurve, transitionAfter },
+    { id: 'M2', startMs: 1000, durationMs: 1000, inMs: 2000 },
+  ])
+  const shown = (await renderedFrames(planOf(film))).map(counted)
+  // Source time is 0.5 t + 0.5 t².
+  const expected = (frame: number) => Math.floor(0.5 * (frame + 0.5) + (0.5 * (frame + 0.5) ** 2) / 30)
+  const slips = numbers(0, 27).map(frame => Math.abs((shown[frame] ?? 99) - expected(frame)))
+  expect(Math.max(...slips)).toBeLessThanOrEqual(1)
+  expect(shown).toHaveLength(60)
+  expect(shown.slice(33, 36)).toEqual([63, 0, 1]) // frame 60 of the film at the cut, and no drift after it
+})
+
+test('steps of a render join without a seam', async () => {
+  const clips = numbers(0, 9).map(i => ({
+    ...{ id: `V${i}`, startMs: 0, durationMs: 2000, inMs: 500 * i },
+    transform: { xPct: 100, yPct: 100, scale: 0.05 },
+  }))
+  const film = sampleComposition([{ id: 'M1', startMs: 0, durationMs: 2000 }, ...clips])
+  const plan = planOf(film, { machine: { memoryMiB: 0, vcpus: 1 } })
+  expect(plan.chunks.length).toBeGreaterThan(1)
+  expect((await renderedFrames(plan)).map(counted)).toEqual(numbers(0, 60))
+})
+
+/** One second each, so that frame 30 i + 15 is the middle of the ith. */
+const inTurn = (clips: Partial<EditorClip>[], id = 'M') =>
+  clips.map((clip, i) => ({ id: `${id}${i}`, startMs: 1000 * i, durationMs: 1000, ...clip }))
+
+test('colours stay as they are until something changes them', async () => {
+  const [orange, teal] = [colouredFilm('#c08040'), colouredFilm('#207060')]
+  const neutral = { contrast: 0, saturation: 0, temperature: 0, tint: 0, highlights: 0, shadows: 0 }
+  const looks: Partial<EditorClip>[] = [
+    { srcUrl: orange },
+    { srcUrl: teal },
+    { srcUrl: orange, opacity: 0.5 },
+    { srcUrl: orange, color: { ...neutral, exposure: 0.0001 } },
+    { srcUrl: orange, color: { ...neutral, exposure: 0, saturation: -1 } },
+    { srcUrl: orange, fadeInMs: 1000 },
+    { srcUrl: orange, fx: [span('flash', 1000)] },
+    { srcUrl: orange, effects: [{ type: 'duotone', amount: 1, colors: ['#000000', '#00ff00'] }] },
+  ]
+  const frames = await renderedFrames(planOf(sampleComposition(inTurn(looks)), { patterns }))
+  const middles = looks.map((_, i) => frames[30 * i + 15]?.rgbAt(0.5, 0.5) ?? [])
+  const near = (color: number[], tolerance: number) =>
+    color.map(value => expect.closeTo(value, -Math.log10(2 * tolerance + 1)))
+  expect(middles).toEqual([
+    near([192, 128, 64], 3),
+    near([32, 112, 96], 3),
+    near([96, 64, 32], 3),
+    near([191, 126, 61], 3),
+    near([136, 136, 136], 3),
+    near([96, 64, 32], 3),
+    near([212, 169, 125], 4),
+    near([0, 136, 0], 4),
+  ])
+})
+
+test('layers lie where they belong', async () => {
+  const [red, blue] = [colouredFilm('red'), colouredFilm('blue')]
+  const frame = { shape: 'circle' as const, borderWidth: 0, borderColor: '#fff' }
+  const way = [
+    { atMs: 0, easing: 'linear' as const, xPct: 0, yPct: 75, scale: 0.2 },
+    { atMs: 1000, easing: 'linear' as const, xPct: 100, yPct: 75, scale: 0.2 },
+  ]
+  const film = sampleComposition([
+    { id: 'M1', startMs: 0, durationMs: 1000, srcUrl: red },
+    {
+      id: 'V1',
+      startMs: 500,
+      durationMs: 500,
+      srcUrl: blue,
+      transform: { xPct: 25, yPct: 25, scale: 0.5 },
+      frame,
+    },
+    { id: 'V2', startMs: 0, durationMs: 1000, srcUrl: blue, keyframes: way, opacity: 1 },
+    { id: 'T1', startMs: 0, durationMs: 500 },
+  ])
+  const title: OverlayPatch = {
+    ...{ clipId: 'T1', startMs: 0, endMs: 500, data: plainPicture('lime', 40, 20) },
+    ...{ x: 241, y: 31, w: 40, h: 20, dx: 0, dy: 0 },
+  }
+  const frames = await renderedFrames(planOf(film, { textOverlays: [title] }))
+  const colorsAt = (frame: number, ...places: [number, number][]) =>
+    places.map(([x, y]) => {
+      const [r = 0, g = 0, b = 0] = frames[frame]?.rgbAt(x, y) ?? []
+      return r > 200 ? 'red' : g > 200 ? 'green' : b > 200 ? 'blue' : 'mixed'
+    })
+  const round: [number, number][] = [
+    [0.25, 0.25],
+    [0.02, 0.02], // cut off by the circle
+  ]
+  expect(colorsAt(14, ...round)).toEqual(['red', 'red'])
+  expect(colorsAt(15, ...round)).toEqual(['blue', 'red'])
+  expect(colorsAt(15, [0.5, 0.75], [0.2, 0.75])).toEqual(['blue', 'red'])
+  expect(colorsAt(6, [0.5, 0.75], [0.2, 0.75])).toEqual(['red', 'blue'])
+  expect(colorsAt(14, [0.8, 0.2], [0.7, 0.2])).toEqual(['green', 'red'])
+  expect(colorsAt(15, [0.8, 0.2])).toEqual(['red'])
+})
+
+test('FFmpeg takes every effect, on the main picture and above it', async () => {
+  const timed = FX_CATALOG.filter(({ kind, layers }) => kind === 'effect' && layers.includes('video'))
+  const looks: Partial<EditorClip>[] = [
+    ...timed.map(({ key }) => ({ fx: [span(key, 150)] })),
+    ...LOOK_EFFECTS.map(({ key }) => ({ effects: [{ type: key, amount: 0.5 }] })),
+  ].map(look => ({ ...look, durationMs: 200 }))
+  const clips = looks.map((look, i) => ({ ...look, id: `${i % 2 ? 'M' : 'V'}${i}`, startMs: 200 * i }))
+  const plan = planOf(sampleComposition(clips), { patterns, excludeAudio: true })
+  expect(await renderedFrames(plan)).toHaveLength(6 * looks.length)
+})
+
+test('FFmpeg takes every transition, and none changes the length', async () => {
+  const clips = CLIP_TRANSITIONS.map(({ key }) => ({
+    transitionAfter: { type: key, durationMs: 200 },
+    inMs: 500,
+  }))
+  const plan = planOf(
+    sampleComposition(
+      inTurn([...clips, {}]).map((clip, i) => ({ ...clip, startMs: 300 * i, durationMs: 300 })),
+    ),
+  )
+  expect(await renderedFrames(plan)).toHaveLength(9 * (clips.length + 1))
+})
+
+test('FFmpeg takes every effect on letters', async () => {
+  const types = FX_CATALOG.filter(({ key }) => isCanvasFx(key) || ['pop', 'zoom', 'slide'].includes(key))
+  const texts = types.map(({ key }, i) => ({
+    id: `T${i}`,
+    startMs: 200 * i,
+    durationMs: 200,
+    fx: [span(key, 150)],
+  }))
+  const textOverlays = texts.map(({ id, startMs }) => ({
+    ...{ clipId: id, startMs, endMs: startMs + 200, data: plainPicture('white', 41, 21) },
+    ...{ x: 99, y: 51, w: 41, h: 21, dx: 0, dy: 0 },
+  }))
+  const film = { id: 'M1', startMs: 0, durationMs: 200 * types.length, srcUrl: colouredFilm('red') }
+  const plan = planOf(sampleComposition([film, ...texts]), {
+    ...{ textOverlays, excludeAudio: true },
+    patterns: new Proxy<Record<string, string>>({}, { get: () => plainPicture('white', 320, 180) }),
+  })
+  const frames = await renderedFrames(plan)
+  expect(frames).toHaveLength(6 * types.length)
+  // Each title is there once its effect has ended.
+  const settled = types.map((_, i) => Math.min(...(frames[6 * i + 5]?.rgbAt(0.37, 0.34) ?? [])))
+  expect(settled.every(level => level > 240)).toBe(true)
+})

@@ -1,0 +1,100 @@
+import { num } from '../../model/numbers'
+import { xfadeFilter } from '../../model/clipTransitions'
+import { fromFrame, repeated, type ChunkContext } from './chunkContext'
+import { pictureLevels } from './levels'
+
+/** What two clips show while one goes over into the other: the same frames of both. */
+interface Sides {
+  from: string
+  to: string
+  frames: number
+}
+
+type Transition = (context: ChunkContext, sides: Sides) => string
+
+/** How far a transition has come, 0..1, at the middle of the frame of time "t". */
+const progressExpr = ({ grid }: ChunkContext, frames: number) => `((t*${num(grid.fps)}+0.5)/${num(frames)})`
+
+/**
+ * FFmpeg's own transition. It takes the time of a frame's beginning for the whole frame, so the frames get times in
+ * their middle, after one more that starts the clock and is dropped again.
+ */
+const ready =
+  (name: string): Transition =>
+  ({ graph, grid }, { from, to, frames }) => {
+    const halfFrames = `settb=1/${num(2 * grid.fps)},setpts='max(0,2*N-1)'`
+    const sides = [from, to].map(side => graph.chain(side, ['tpad=start=1:start_mode=clone', halfFrames]))
+    return graph.chain(sides, [
+      `xfade=${xfadeFilter(name)}:duration=${num(frames / grid.fps, 6)}:offset=0`,
+      'trim=start_frame=1',
+      `settb=1/${num(grid.fps)}`,
+      'setpts=N',
+    ])
+  }
+
+/** Changes from one to the other in the middle, while something else covers the cut. */
+const swapped =
+  (cover: (progress: string) => string): Transition =>
+  (context, sides) =>
+    context.graph.chain(cutInTheMiddle(context, sides), [cover(progressExpr(context, sides.frames))])
+
+function cutInTheMiddle({ graph, grid }: ChunkContext, { from, to, frames }: Sides): string {
+  const middle = Math.max(1, Math.round(frames / 2))
+  const halves = [graph.chain(from, [fromFrame(0, middle)]), graph.chain(to, [fromFrame(middle, frames)])]
+  return graph.chain(halves, ['concat', `settb=1/${num(grid.fps)}`])
+}
+
+const peak = (progress: string) => `(1-abs(2*${progress}-1))`
+
+/**
+ * Uncovers the other picture along a grey map: first where the map is dark. `map` is an expression of 0..1 for each
+ * pixel, worked out once.
+ */
+const uncovered =
+  (map: string, isClosing = false): Transition =>
+  (context, { from, to, frames }) => {
+    const { graph, grid, width, height } = context
+    const reached = progressExpr(context, frames)
+    const edge = isClosing ? `1-${reached}` : reached
+    const mask = graph.chain(
+      [],
+      [
+        `color=black:s=${num(width)}x${num(height)}:r=${num(grid.fps)}`,
+        'trim=end_frame=1',
+        'format=gray',
+        `geq=lum='255*(${map})'`,
+        repeated(context, frames),
+        // The reached grey is moved to the middle; then a high contrast makes an edge of it.
+        `eq=brightness='0.5-(${edge})':gamma=1.0001:eval=frame`,
+        `eq=contrast=${isClosing ? '' : '-'}100:gamma=1.0001`,
+      ],
+    )
+    return graph.chain([from, graph.chain([to, mask], ['alphamerge'])], ['overlay=shortest=1'])
+  }
+
+/** 1 in the corners. */
+const distance = 'hypot(X-W/2,Y-H/2)/hypot(W/2,H/2)'
+/** Clockwise from the top. */
+const angle = 'mod(atan2(X-W/2,H/2-Y)/(2*PI)+1,1)'
+
+/** Those that look on the stage as FFmpeg draws them are left to it. */
+const transitions: Readonly<Record<string, Transition>> = {
+  dissolve: ready('fade'),
+  fadeblack: swapped(p => pictureLevels({ gain: `abs(2*${p}-1)` })),
+  fadewhite: swapped(p => pictureLevels({ flash: peak(p) })),
+  custom: swapped(p => pictureLevels({ flash: `pow(${peak(p)},0.45)` })),
+  circleopen: uncovered(distance),
+  circleclose: uncovered(distance, true),
+  radial: uncovered(angle),
+  pixelize(context, sides) {
+    // Both sides get the same picture, so that only the blocks are left of the effect.
+    const [from, to] = context.graph.split(cutInTheMiddle(context, sides))
+    return ready('pixelize')(context, { ...sides, from, to })
+  },
+}
+
+/** The frames of a transition, by FFmpeg's name for it. */
+export function transitionPicture(context: ChunkContext, name: string, sides: Sides): string {
+  const transition = Object.hasOwn(transitions, name) ? transitions[name] : undefined
+  return (transition ?? ready(name))(context, sides)
+}

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { flatEq } from '../../model/sound/eq'
+import type { Keyframe } from '../../model/types'
+import { loudness, pitchHz, renderedSound } from '../testing/runPlan'
+import { planOf, sampleComposition } from '../testing/sampleRender'
+
+const soundOf = (clips: Parameters<typeof sampleComposition>[0], range?: { fromMs: number; toMs: number }) =>
+  renderedSound(planOf(sampleComposition(clips), { audioOnly: true, range }))
+
+/** A second of the tone at its own level. */
+const FULL = 0.35
+
+test('clips sound when they are seen, at their speed and in their pitch', async () => {
+  const speedCurve = { points: [{ atPct: 0, speed: 2 }], smooth: false }
+  const sound = await soundOf([
+    { id: 'M1', startMs: 0, durationMs: 517 },
+    { id: 'M2', startMs: 1034, durationMs: 1000, speed: 2 },
+    { id: 'M3', startMs: 2034, durationMs: 1000, reversed: true },
+    { id: 'M4', startMs: 3034, durationMs: 1000, speedCurve },
+    { id: 'M5', startMs: 4034, durationMs: 500, muted: true },
+    { id: 'M6', startMs: 4534, durationMs: 466 },
+  ])
+  expect(sound).toHaveLength(5 * 48_000)
+  const isHeard = (fromMs: number, toMs: number) => loudness(sound, fromMs, toMs) > FULL / 2
+  expect([isHeard(5, 515), isHeard(520, 1030), isHeard(4040, 4530), isHeard(4540, 4990)]).toEqual([
+    ...[true, false, false, true],
+  ])
+  for (const fromMs of [1100, 2100, 3100]) expect(pitchHz(sound, fromMs, fromMs + 700)).toBeCloseTo(440, -1)
+})
+
+test('volume, fades and equaliser follow the time of the clip', async () => {
+  const at = (atMs: number, values: Partial<Keyframe>): Keyframe => ({ atMs, easing: 'linear', ...values })
+  const cut = { ...flatEq(), lowCutHz: 4000 }
+  const sound = await soundOf([
+    { id: 'M1', startMs: 0, durationMs: 1000, volume: 0.5 },
+    { id: 'M2', startMs: 1000, durationMs: 1000, keyframes: [at(0, { volume: 0 }), at(1000, { volume: 1 })] },
+    { id: 'M3', startMs: 2000, durationMs: 1000, fadeInMs: 500, fadeOutMs: 500 },
+    { id: 'M4', startMs: 3000, durationMs: 1000, eq: cut },
+    {
+      id: 'M5',
+      startMs: 4000,
+      durationMs: 1000,
+      keyframes: [at(0, { eq: flatEq() }), at(1000, { eq: cut })],
+    },
+  ])
+  const full = 2 * loudness(sound, 100, 900)
+  const level = (ms: number) => Math.round((10 * loudness(sound, ms - 20, ms + 20)) / full) / 10
+  expect([1100, 1500, 1900].map(level)).toEqual([0.1, 0.5, 0.9])
+  expect([2100, 2500, 2900].map(level)).toEqual([0.2, 1, 0.2])
+  expect(level(3500)).toBe(0)
+  expect(level(4100)).toBe(1)
+  expect(level(4900)).toBeLessThan(0.3)
+})
+
+test('cross-fades, other layers and ranges stay in time', async () => {
+  const transitionAfter = { type: 'fade', durationMs: 400 }
+  const clips = [
+    { id: 'M1', startMs: 0, durationMs: 1000, transitionAfter },
+    { id: 'M2', startMs: 1000, durationMs: 1000, inMs: 1000, transitionAfter },
+    { id: 'M3', startMs: 2000, durationMs: 1000, muted: true },
+    { id: 'A1', startMs: 3500, durationMs: 250 },
+    { id: 'A2', startMs: 3750, durationMs: 250, inMs: 5000, fadeOutMs: 200 },
+    { id: 'V1', startMs: 4250, durationMs: 250 },
+  ]
+  const sound = await soundOf(clips)
+  expect(sound).toHaveLength(4.5 * 48_000)
+  const heard = (samples: Float32Array, ...times: number[]) =>
+    times.map(ms => loudness(samples, ms - 10, ms + 10) > 0.02)
+  expect(heard(sound, 1000, 2150, 2250, 3480, 3520, 3980, 4020, 4230, 4270)).toEqual([
+    ...[true, true, false, false, true, true, false, false, true],
+  ])
+
+  const part = await soundOf(clips, { fromMs: 3600, toMs: 4400 })
+  expect(part).toHaveLength(0.8 * 48_000)
+  expect(heard(part, 50, 380, 420, 630, 670)).toEqual([true, true, false, false, true])
+})
+
+test('a recording cut into many pieces is opened only a few times', () => {
+  const pieces = Array.from({ length: 300 }, (_, i) => ({
+    ...{ id: `M${i}`, startMs: 200 * i, durationMs: 200, inMs: 300 * i, srcDurationMs: 100_000 },
+  }))
+  const { audio } = planOf(sampleComposition(pieces), { audioOnly: true })
+  expect(audio?.inputs).toHaveLength(1)
+})

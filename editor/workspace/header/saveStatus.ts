@@ -1,0 +1,119 @@
+import type { MediaTransfer } from '../../services/project/sessionState'
+import type { EditorProps } from '../editorContract'
+import { formatCloudSize, type DeviceFile } from './deviceFiles'
+
+export type SaveFacts = Pick<EditorProps, 'saveState' | 'savedAt'> & {
+  transfers: readonly MediaTransfer[]
+  now: number
+}
+
+export function saveAge(savedAt: string | null | undefined, now: number): string {
+  if (!savedAt) return ''
+  const elapsedMs = Math.max(0, now - Date.parse(savedAt))
+  if (elapsedMs < 45_000) return 'just now'
+  const minutes = Math.round(elapsedMs / 60_000)
+  return minutes < 60 ? `${minutes} min ago` : `${Math.round(minutes / 60)}h ago`
+}
+
+export const withStatus = (transfers: readonly MediaTransfer[], status: MediaTransfer['status']) =>
+  transfers.filter(transfer => transfer.status === status)
+
+/** What the chip in the header says. Uploads come first, then their failures, then the saving itself. */
+export function statusLine(facts: SaveFacts): string {
+  const uploading = withStatus(facts.transfers, 'uploading')
+  const [only] = uploading
+  if (only) {
+    const percent = Math.round(uploading.reduce((sum, { percent }) => sum + percent, 0) / uploading.length)
+    const what = uploading.length === 1 ? only.name : `${uploading.length} files`
+    return `Uploading ${what}… ${percent}%`
+  }
+  const failed = withStatus(facts.transfers, 'failed').length
+  if (failed > 0) return `${files(failed)} didn’t upload`
+  return savingLine(facts)
+}
+
+function savingLine({ saveState, savedAt, now }: SaveFacts): string {
+  if (saveState === 'saving') return 'Saving…'
+  if (saveState === 'error') return "Couldn't save"
+  return saveState === 'saved' ? `Saved ${saveAge(savedAt, now)}` : 'Not saved yet'
+}
+
+export function menuHeadline(facts: SaveFacts): string {
+  if (facts.saveState === 'saved') return savingLine(facts)
+  const uploading = withStatus(facts.transfers, 'uploading').length
+  if (uploading > 0) return `Uploading ${files(uploading)}…`
+  return withStatus(facts.transfers, 'failed').length > 0 ? 'Some files didn’t upload' : savingLine(facts)
+}
+
+/** A project must not point at a file that the cloud is still getting. What lies on this device may follow. */
+export const isAwaited = ({ id, status }: MediaTransfer) => status === 'uploading' && !id.startsWith('local:')
+
+export function canSave({ saveState, transfers = [] }: Readonly<EditorProps>): boolean {
+  return saveState !== undefined && saveState !== 'saving' && !transfers.some(isAwaited)
+}
+
+const files = (count: number) => (count === 1 ? '1 file' : `${count} files`)
+
+export type EditorCloudStatus = 'plain' | 'local' | 'elsewhere' | 'syncing' | 'cloud'
+
+export interface CloudFacts {
+  /** Footage can stay on this device. */
+  keepsLocalMedia: boolean
+  deviceFiles: readonly DeviceFile[]
+  syncing: number
+  cloudSync: boolean
+}
+
+export function cloudStatusOf({
+  keepsLocalMedia,
+  deviceFiles,
+  syncing,
+  cloudSync,
+}: CloudFacts): EditorCloudStatus {
+  if (keepsLocalMedia && syncing > 0) return 'syncing'
+  if (deviceFiles.length > 0) return keepsLocalMedia ? 'local' : 'elsewhere'
+  return cloudSync ? 'cloud' : 'plain'
+}
+
+/** Where the project's media is, and what that means. */
+export function cloudTexts(facts: CloudFacts): { icon: string; title: string; text: string } {
+  const { deviceFiles, syncing, cloudSync, keepsLocalMedia } = facts
+  const count = deviceFiles.length
+  const bytes = deviceFiles.reduce((sum, file) => sum + (file.missing ? 0 : (file.sizeBytes ?? 0)), 0)
+  switch (cloudStatusOf(facts)) {
+    case 'cloud':
+      return {
+        icon: 'mdi-cloud-check-outline',
+        title: 'Cloud project',
+        text: 'Everything is in the cloud. Open it anywhere, share it, render it in the cloud — and whatever you add here syncs on its own.',
+      }
+    case 'syncing':
+      return {
+        icon: 'mdi-cloud-sync-outline',
+        title: `Cloud project · syncing ${files(syncing)}…`,
+        text: 'Uploading from this device. Progress is on each tile and below.',
+      }
+    case 'local':
+      return {
+        icon: 'mdi-laptop',
+        title: `${files(count)} only on this device${bytes > 0 ? ` · ${formatCloudSize(bytes)}` : ''}`,
+        text: cloudSync
+          ? 'This is a cloud project, but these didn’t finish uploading.'
+          : `${count === 1 ? 'It' : 'They'} can’t be opened on another device, shared, or rendered in the cloud.`,
+      }
+    case 'elsewhere':
+      return {
+        icon: 'mdi-laptop-off',
+        title: count === 1 ? '1 file lives on another device' : `${count} files live on another device`,
+        text: `${count === 1 ? 'It was' : 'They were'} added from a computer that kept the footage local. Open this project in Tovu-Mallo on that computer and choose “Make it a cloud project”.`,
+      }
+    case 'plain':
+      return {
+        icon: 'mdi-cloud-outline',
+        title: 'All media is in the cloud',
+        text: keepsLocalMedia
+          ? 'Files you add from this device stay on it unless you make this a cloud project.'
+          : 'Everything you add here is uploaded as it arrives.',
+      }
+  }
+}

@@ -1,0 +1,80 @@
+import { localMediaUrl } from '../../model/media'
+import { currentEditorShell } from '../../services/editorShell'
+import { playableUrl } from '../../services/mediaAddress'
+import type { EditorContext } from '../editorContext'
+
+/** A source on this device that may have moved. */
+interface LocalSource {
+  id: string
+  url: string
+  name: string
+}
+
+/** Marks the clips of cloud files that have no source at all, and clears the marks of those found again. */
+export function checkCloudSources({ comp, props }: EditorContext): void {
+  for (const { sourceType, orgFileId, srcUrl, unresolved, label } of [...comp.composition.clips]) {
+    if (sourceType !== 'file' || !orgFileId) continue
+    const found = props.mediaUrls?.[orgFileId]
+    if (unresolved && found) comp.restoreSource(orgFileId, found)
+    else if (!unresolved && !srcUrl) {
+      comp.markUnresolved(orgFileId, { fileName: label || 'A clip', reason: 'missing' })
+    }
+  }
+}
+
+/** Looks for every source of this device, and marks those that are gone. */
+export async function probeLocalSources(editor: EditorContext): Promise<void> {
+  await Promise.all(localSources(editor).map(source => probe(editor, source)))
+}
+
+/**
+ * A cloud file can still carry the address of the copy that this device had of it: where the cloud gave none,
+ * that copy must prove itself too.
+ */
+function localSources({ comp, shelf }: EditorContext): LocalSource[] {
+  const found = new Map<string, LocalSource>()
+  function note(id: string | undefined, srcUrl: string | undefined, name: string): void {
+    if (!id || found.has(id)) return
+    const url = localMediaUrl(id) ?? (srcUrl?.startsWith('tovu-local:') ? srcUrl : null)
+    if (url) found.set(id, { id, url, name })
+  }
+  for (const { sourceType, orgFileId, srcUrl, label } of comp.composition.clips) {
+    if (sourceType === 'file') note(orgFileId, srcUrl, label || 'A clip')
+  }
+  for (const { orgFileId, srcUrl, label } of shelf.items.value) note(orgFileId, srcUrl, label || 'A file')
+  return [...found.values()]
+}
+
+async function probe(editor: EditorContext, { id, url, name }: LocalSource): Promise<void> {
+  const { comp, shelf } = editor
+  if (await isReachable(url)) {
+    comp.restoreSource(id, url)
+    if (shelf.items.value.some(item => item.orgFileId === id && item.missing))
+      shelf.note(id, { missing: false })
+  } else if (!(await relinkAnimationClip(editor, id))) {
+    comp.markUnresolved(id, { fileName: name, reason: 'missing' })
+    shelf.note(id, { missing: true })
+  }
+}
+
+async function isReachable(url: string): Promise<boolean> {
+  try {
+    const answer = await fetch(playableUrl(url), { headers: { Range: 'bytes=0-0' } })
+    void answer.body?.cancel()
+    return answer.ok
+  } catch {
+    return false
+  }
+}
+
+/** A rendered animation that moved is found by its clip. */
+async function relinkAnimationClip({ comp, shelf }: EditorContext, fileId: string): Promise<boolean> {
+  const clip = comp.composition.clips.find(({ orgFileId, animate }) => orgFileId === fileId && animate)
+  const relink = currentEditorShell()?.relinkAnimation
+  if (!clip || !relink) return false
+  const file = await relink(clip.id).catch(() => null)
+  if (!file) return false
+  const { id, url, mimeType } = file
+  shelf.swapId(fileId, `local:${id}`)
+  return comp.relinkSource(fileId, { orgFileId: `local:${id}`, srcUrl: url, mimeType })
+}

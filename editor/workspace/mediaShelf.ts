@@ -1,0 +1,67 @@
+import { shallowRef } from 'vue'
+import { localMediaUrl } from '../model/media'
+import type { CompositionStore } from '../model/store'
+import type { MediaItem, ShelfItem } from '../model/types'
+import type { LibraryItem } from '../panels/library/libraryItems'
+import { isPlaceholderLocalId } from '../services/project/journal/stash'
+
+export type MediaShelf = ReturnType<typeof createMediaShelf>
+
+/** All media that was ever added to the project. Whatever changes is saved with it. */
+export function createMediaShelf(comp: CompositionStore) {
+  const items = shallowRef<readonly LibraryItem[]>([])
+  const holds = (id: string) => items.value.some(item => item.orgFileId === id)
+
+  function set(next: readonly LibraryItem[]): void {
+    items.value = next
+    comp.setShelf([...next])
+  }
+
+  return {
+    items,
+    holds,
+    set,
+    /** Does nothing when the file is there already. */
+    add({ hasAudio, ...item }: MediaItem | LibraryItem): void {
+      if (holds(item.orgFileId)) return
+      set([...items.value, { ...item, ...(hasAudio === false && { hasAudio }) }])
+    },
+    remove: (id: string) => set(items.value.filter(item => item.orgFileId !== id)),
+    /** Facts that are not saved, so that noting them is no change of the project. */
+    note(id: string, facts: Pick<LibraryItem, 'missing' | 'sizeBytes'>): void {
+      items.value = items.value.map(item => (item.orgFileId === id ? { ...item, ...facts } : item))
+    },
+    /** The file has another id from now on. */
+    swapId(from: string, to: string): void {
+      if (!holds(from)) return
+      const others = items.value.filter(item => item.orgFileId !== to)
+      set(others.map(item => (item.orgFileId === from ? { ...item, orgFileId: to } : item)))
+    },
+  }
+}
+
+/** The shelf of a project that was just loaded: what was saved, and what only its clips know. */
+export function shelfOfLoaded(comp: CompositionStore): LibraryItem[] {
+  const { shelf = [], clips } = comp.composition
+  const found = new Map<string, LibraryItem>()
+  for (const item of shelf) {
+    const isLost = !item.srcUrl && isPlaceholderLocalId(item.orgFileId)
+    if (item.orgFileId && !isLost && !found.has(item.orgFileId)) found.set(item.orgFileId, { ...item })
+  }
+  for (const { orgFileId, srcUrl, mimeType, srcDurationMs, label } of clips) {
+    if (!orgFileId || orgFileId.startsWith('music:') || found.has(orgFileId)) continue
+    found.set(orgFileId, {
+      orgFileId,
+      srcUrl: srcUrl ?? localMediaUrl(orgFileId) ?? undefined,
+      mimeType,
+      durationMs: srcDurationMs,
+      label,
+    })
+  }
+  return [...found.values()]
+}
+
+/** The shelf item as the store takes it for a clip. */
+export function mediaOf({ srcUrl = '', mimeType = '', ...item }: ShelfItem): MediaItem {
+  return { ...item, srcUrl, mimeType }
+}
