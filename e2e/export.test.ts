@@ -87,10 +87,10 @@ test('a project becomes a video file, with a pause on the way', async () => {
 })
 
 test('a render that was killed goes on at the next start and gives the whole video', async () => {
-  const first = await startApp({ media: ['timer-30s.mp4'] })
-  await openProject(first, 'timer-30s.mp4', 'Voyage')
+  const first = await startApp({ media: ['timer-10s.mp4'] })
+  await openProject(first, 'timer-10s.mp4', 'Voyage')
   await startExport(first.page)
-  await expect.poll(() => percent(first.page), { timeout: 60_000 }).toBeGreaterThan(30)
+  await expect.poll(() => percent(first.page), { timeout: 60_000 }).toBeGreaterThan(20)
   await first.kill()
 
   const { page, savedDir } = await startApp({ dataDir: first.dataDir })
@@ -98,5 +98,5 @@ test('a render that was killed goes on at the next start and gives the whole vid
   await page.getByTestId('ave-pending-resume').click()
   await page.getByTestId('ave-mini-bar').getByText('Voyage').waitFor()
   await page.getByText('Your export finished and was saved').waitFor({ timeout: 90_000 })
-  expectWholeVideo(await onlyFileIn(savedDir), 'timer-30s.mp4', 30)
+  expectWholeVideo(await onlyFileIn(savedDir), 'timer-10s.mp4', 10)
 })

@@ -39,6 +39,8 @@ export class PageWindow implements PageEnd {
   private context: number | null = null
   private script: Promise<string> = Promise.resolve('')
   private lastSeen = ''
+  /** Between a page's last word and the next page. */
+  private isLoading = false
   /** What it was before it was minimised. */
   private before: WindowState = 'normal'
   private known: { bounds: Area; state: WindowState } | null = null
@@ -64,10 +66,13 @@ export class PageWindow implements PageEnd {
         }
       },
     )
+    this.followLoading()
     session.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
-      const closing = type === 'beforeunload'
-      if (!closing && !this.headless) return // the user answers it
-      session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+      const leaving = type === 'beforeunload'
+      if (!leaving && !this.headless) return // the user answers it
+      const closing = leaving && !this.isLoading
+      const accept = leaving && !closing
+      session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
       if (closing) this.listener.closeRequested(this)
     })
     // The browser asks a page before closing it only after the user has touched it.
@@ -81,6 +86,20 @@ export class PageWindow implements PageEnd {
       session.send('Runtime.addBinding', { name: sendName }),
       this.script,
     ])
+  }
+
+  /** The browser asks a page that is loaded anew in the same way as one that is closed. */
+  private followLoading(): void {
+    const { session } = this
+    session.on<{ frameId: string }>('Page.frameStartedNavigating', ({ frameId }) => {
+      if (frameId === this.id) this.isLoading = true
+    })
+    session.on<{ frame: { id: string } }>('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === this.id) this.isLoading = false
+    })
+    session.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === this.id) this.isLoading = false
+    })
   }
 
   /** For pages that load from now on. */

@@ -117,6 +117,8 @@ test('a window asks before it closes, and a reload is no closing', async () => {
   const stop = app.runtime.on('closeRequested', asked)
   await page.evaluate('location.reload()')
   await loaded(page)
+  await page.reload() // as the browser's own menu does it
+  await loaded(page)
   expect(asked).not.toHaveBeenCalled()
 
   await page.close({ runBeforeUnload: true })

@@ -64,10 +64,8 @@ async function seekMs(
   const start = performance.now()
   seek(atMs)
   return new Promise((resolve, reject) => {
-    setTimeout(() => reject(new Error(`no frame for ${atMs} ms: ${video.currentTime} seeking=${video.seeking} rs=${video.readyState} stage=${document.querySelector<HTMLElement>('.epv-stage')?.dataset.frameMs} paused=${video.paused} seen=${seen.join()}`)), 10_000)
-    const seen: number[] = []
+    setTimeout(() => reject(new Error(`No frame for ${atMs} ms`)), 10_000)
     const look = (_nowMs: number, { mediaTime }: VideoFrameCallbackMetadata) => {
-      seen.push(mediaTime)
       if (Math.abs(mediaTime * 1000 - atMs) < 40) resolve(performance.now() - start)
       else video.requestVideoFrameCallback(look)
     }

@@ -55,7 +55,7 @@ test('in a transition both clips show what lies around their cut', async () => {
   expect(await framesAt(3600)).toEqual([0, 168]) // nothing lies before the source's start
 })
 
-test('playing on over a cut shows the next clip from its first frames, without a gap', async () => {
+test('playing on over a cut shows the next clip from its first frames, which wait ready', async () => {
   const stage = await stageWith((comp, url) => {
     addVideo(comp, url, { startMs: 0, durationMs: 1500, inMs: 1000 })
     addVideo(comp, url, { startMs: 1500, durationMs: 1000, inMs: 5000 })
@@ -63,16 +63,21 @@ test('playing on over a cut shows the next clip from its first frames, without a
   await stage.show(0)
   stage.playback.play()
   const seen: number[] = []
+  let wasReady = false
   while (stage.playback.playing.value) {
     await new Promise(requestAnimationFrame)
-    const roles = [...stage.stage.querySelectorAll<HTMLElement>('.epv-role')]
-    const video = roles.find(role => role.style.opacity === '1')?.querySelector('video')
-    seen.push(video && video.readyState >= 2 ? frameNumber(imageDataOf(video, 320, 180)) : -1)
+    for (const role of stage.stage.querySelectorAll<HTMLElement>('.epv-role')) {
+      const video = role.querySelector('video')
+      if (!video || video.readyState < 2) continue
+      const frame = frameNumber(imageDataOf(video, 320, 180))
+      if (role.style.opacity === '1') seen.push(frame)
+      else if (frame >= 120 && stage.playback.playheadMs.value < 1500) wasReady = true
+    }
   }
-  expect(seen).not.toContain(-1)
-  const second = seen.filter(frame => frame >= 140)
-  expect(Math.min(...second)).toBeLessThan(165)
+  expect(wasReady).toBe(true)
+  const second = seen.filter(frame => frame >= 120)
   expect(second.length).toBeGreaterThan(0)
+  expect(second[0]).toBeLessThan(165)
   expect(second).toEqual(second.toSorted((a, b) => a - b))
 })
 

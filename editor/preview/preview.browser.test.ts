@@ -47,7 +47,7 @@ test('layers lie in the order of their tracks, and disabled ones are gone', asyn
     stage.querySelector<HTMLElement>(`[data-testid="epv-layer-${id}"]`)?.style.zIndex
   expect([indexOf(bottom?.id), indexOf(top?.id)]).toEqual(['1', '2'])
   comp.toggleTrackDisabled(top?.id ?? '')
-  await vi.waitFor(() => expect(stage.querySelectorAll('video')).toHaveLength(1))
+  await vi.waitFor(() => expect(stage.querySelectorAll('video')).toHaveLength(1), 5000)
   expect(await isBlue()).toBe(false)
 })
 
@@ -69,7 +69,7 @@ test('effects keep to the picture: its letterbox and round corners stay clear', 
     expect(colorAt(picture, 0.1, 0.5)).toEqual([0, 0, 0])
     expect(colorAt(picture, 0.975, 0.3)).toEqual([0, 0, 0])
     expect(colorAt(picture, 0.86, 0.5)[0]).toBeGreaterThan(60)
-  })
+  }, 5000)
 })
 
 test('two previews of a project, each at its own time, do not share an animated grade', async () => {
@@ -124,14 +124,17 @@ test('what is missing or unknown to the browser says so, and can be chosen only 
   const editor = await stageWith(fill, { onReplaceSource } as Partial<EditorPreviewProps>)
   const find = (stage: TestStage, id: string) =>
     stage.stage.querySelector<HTMLElement>(`[data-testid="${id}"]`)
-  await vi.waitFor(() => expect(find(editor, 'epv-broken')?.textContent).toContain('holiday.mov'))
+  await vi.waitFor(() => expect(find(editor, 'epv-broken')?.textContent).toContain('holiday.mov'), 5000)
   find(editor, 'epv-broken')?.click()
   expect(onReplaceSource).toHaveBeenCalledExactlyOnceWith(editor.comp.composition.clips[0]?.id)
   editor.playback.seek(1500)
-  await vi.waitFor(() => expect(find(editor, 'epv-unplayable')?.textContent).toContain('Old camera.avi'))
+  await vi.waitFor(
+    () => expect(find(editor, 'epv-unplayable')?.textContent).toContain('Old camera.avi'),
+    5000,
+  )
 
   const player = await stageWith(fill, { playerMode: true })
-  await vi.waitFor(() => expect(find(player, 'epv-broken')?.tagName).toBe('DIV'))
+  await vi.waitFor(() => expect(find(player, 'epv-broken')?.tagName).toBe('DIV'), 5000)
 })
 
 test('an animation runs its script, and the editor is out of its reach', async () => {

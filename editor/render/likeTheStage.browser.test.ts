@@ -4,7 +4,7 @@ import type { RenderPlan } from '../../bridge/renderPlan'
 import { effectEntry, fxDefaults } from '../model/fx/catalog'
 import type { CompositionStore } from '../model/store'
 import { layoutCaptionWords } from '../model/text/captionLayout'
-import type { ClipText, EditorClip, FxSpan } from '../model/types'
+import type { ClipText, EditorClip, FxSpan, Gradient } from '../model/types'
 import { addVideo, imageDataOf, makeFootage, openStage } from '../preview/testing/stage'
 import { captureStage } from './capture/captureStage'
 import { prepareRenderPlan } from './prepare/prepareRenderPlan'
@@ -65,20 +65,22 @@ const grade = {
   shadows: 0.3,
 }
 const shadow = { color: '#000', opacity: 0.8, xPct: 1, yPct: 1, blurPct: 2 }
-const rainbow = {
-  ...{ type: 'linear', angleDeg: 90 },
+const rainbow: Gradient = {
+  type: 'linear',
+  angleDeg: 90,
   stops: [
     { offset: 0, color: '#ff0' },
     { offset: 1, color: '#f0f' },
   ],
-} as const
+}
 
+/** So many words that their pictures share a sheet. */
 function captions(scene: Scene) {
   for (const [i, style] of (['pop', 'karaoke', 'pill'] as const).entries()) {
-    const words = ['Hello', 'brave', 'new', 'world'].map((text, k) => ({
-      text,
-      startMs: 500 * k,
-      endMs: 500 * k + 500,
+    const words = Array.from({ length: 16 }, (_, k) => ({
+      text: String.fromCharCode(65 + k).repeat(2),
+      startMs: 125 * k,
+      endMs: 125 * (k + 1),
     }))
     const timing = { clipStartMs: 0, clipDurationMs: LENGTH_MS }
     const captionAnim = layoutCaptionWords({
@@ -89,7 +91,7 @@ function captions(scene: Scene) {
       bold: true,
       emoji: null,
     })
-    scene.text('', { yPct: 20 + 25 * i, fontSizePct: 10, bold: true, ...(captionAnim && { captionAnim }) })
+    scene.text('', { yPct: 20 + 25 * i, fontSizePct: 7, bold: true, ...(captionAnim && { captionAnim }) })
   }
 }
 
@@ -107,7 +109,7 @@ const scenes: Record<string, (scene: Scene) => void> = {
     scene.text('Gradient', {
       yPct: 75,
       fontSizePct: 16,
-      gradient: { ...rainbow, stops: [...rainbow.stops] },
+      gradient: rainbow,
       effects,
     })
   },

@@ -41,6 +41,8 @@ export interface OpenedProject {
   contentHash?: string
   updatedAt?: string
   media?: ProjectMedia[]
+  /** How many files of another workspace's project were copied into ours. */
+  copiedMedia?: number
 }
 
 export interface NewProject extends SaveSnapshot {

@@ -21,6 +21,9 @@ export function createMediaShelf(comp: CompositionStore) {
     items,
     holds,
     set,
+    /** The item as it is on the shelf, with its address. */
+    knownItem: <Item extends ShelfItem>(item: Item) =>
+      items.value.find(({ orgFileId }) => orgFileId === item.orgFileId) ?? item,
     /** Does nothing when the file is there already. */
     add({ hasAudio, ...item }: MediaItem | LibraryItem): void {
       if (holds(item.orgFileId)) return

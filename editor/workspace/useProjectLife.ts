@@ -15,8 +15,8 @@ const RETRY_MS = 10_000
 interface Life {
   health: ReturnType<typeof useMediaHealth>
   retryPendingUploads: () => Promise<void>
-  /** Once the panels show the project. */
-  onShown: () => void
+  /** Called once the panels show the project; answers when the stage has its first frame. */
+  onShown: () => Promise<void>
   /** The project is still in the store. */
   onClosing: () => void
 }
@@ -63,9 +63,12 @@ export function useProjectLife(editor: EditorContext, life: Life) {
 
     await nextTick()
     if (!isOpen) return
-    life.onShown()
+    const firstFrame = life.onShown()
     if (isNew) changes.sendNow()
     health.listClipsInNeed()
+    const isStillOpen = editor.projectMark()
+    await firstFrame
+    if (!isStillOpen()) return
     if (!isNew) void probeLocalSources(editor)
     void settleJournal()
   }

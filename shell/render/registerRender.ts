@@ -91,6 +91,7 @@ export function registerRender(deps: RenderDeps): Renderer {
     sweepOldRenders: () => jobs.sweepOldRenders(),
     abandonForQuit: () => {
       single.cancelLocalRender()
+      void single.cleanup()
       jobs.abandonForQuit()
     },
   }

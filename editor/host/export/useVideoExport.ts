@@ -195,6 +195,12 @@ export function useVideoExport({ editor, notify }: ExportHost) {
 
   // ---- When it is finished ----
 
+  /** The user has the video: nothing reminds them of it any more. */
+  async function noteDelivered(): Promise<void> {
+    if (state.rendered) state.rendered.isDelivered = true
+    await list.acknowledgeAttached()
+  }
+
   async function exportToDestinations(destinations: ExportDestinations | null): Promise<void> {
     const { rendered } = state
     if (!rendered || !destinations) return
@@ -202,10 +208,7 @@ export function useVideoExport({ editor, notify }: ExportHost) {
     try {
       const { results, isComplete } = await deliver(rendered, destinations, defaultFileName.value)
       state.results = results
-      if (isComplete) {
-        rendered.isDelivered = true
-        await list.acknowledgeAttached()
-      }
+      if (isComplete) await noteDelivered()
     } finally {
       state.exporting = false
     }
@@ -226,6 +229,14 @@ export function useVideoExport({ editor, notify }: ExportHost) {
   return {
     ...{ state, session, editor, list, interrupted, defaultFileName, durationMs },
     ...{ beginExport, editorClosed, applyExportSettings, generateExport },
-    ...{ pauseRender, resumeRender, cancelRender, minimizeExport, exportToDestinations, openResult },
+    ...{
+      pauseRender,
+      resumeRender,
+      cancelRender,
+      minimizeExport,
+      exportToDestinations,
+      noteDelivered,
+      openResult,
+    },
   }
 }

@@ -4,7 +4,7 @@ const SVG = 'http://www.w3.org/2000/svg'
 
 /**
  * Takes over the attributes of an element of the same make. Filters change on most frames, and one that is
- * replaced loses its pictures until they have loaded again, which would flicker.
+ * replaced draws its pictures anew each time.
  */
 function takeOver(element: Element, next: Element): boolean {
   if (element.tagName !== next.tagName || element.children.length !== next.children.length) return false

@@ -4,7 +4,7 @@ import { CLIP_TRANSITIONS } from '../../model/clipTransitions'
 import { LOOK_EFFECTS } from '../../model/look/lookEffects'
 import type { EditorClip, FxSpan } from '../../model/types'
 import type { OverlayPatch } from '../overlayPatch'
-import { plainPicture, renderedFrames } from '../testing/runPlan'
+import { madeFootage, plainPicture, renderedFrames } from '../testing/runPlan'
 import { colouredFilm, counted, planOf, sampleComposition } from '../testing/sampleRender'
 
 const numbers = (from: number, count: number, step = 1) =>
@@ -78,8 +78,8 @@ test('steps of a render join without a seam', async () => {
 })
 
 /** One second each, so that frame 30 i + 15 is the middle of the ith. */
-const inTurn = (clips: Partial<EditorClip>[], id = 'M') =>
-  clips.map((clip, i) => ({ id: `${id}${i}`, startMs: 1000 * i, durationMs: 1000, ...clip }))
+const inTurn = (clips: Partial<EditorClip>[]) =>
+  clips.map((clip, i) => ({ ...clip, id: `M${i}`, startMs: 1000 * i, durationMs: 1000 }))
 
 test('colours stay as they are until something changes them', async () => {
   const [orange, teal] = [colouredFilm('#c08040'), colouredFilm('#207060')]
@@ -152,13 +152,54 @@ test('layers lie where they belong', async () => {
   expect(colorsAt(15, [0.8, 0.2])).toEqual(['red'])
 })
 
+test('what is transparent in a film shows what lies behind it', async () => {
+  const srcUrl = madeFootage('see-through.webm', [
+    ...[
+      '-f',
+      'lavfi',
+      '-i',
+      "color=white:s=320x180:r=30:d=1,format=yuva420p,geq=lum=235:cb=128:cr=128:a='255*gt(X,W/2)'",
+    ],
+    ...['-c:v', 'libvpx-vp9', '-b:v', '1M', '-pix_fmt', 'yuva420p'],
+  ])
+  const film = sampleComposition([
+    { id: 'M1', startMs: 0, durationMs: 300, srcUrl, alphaVideo: true },
+    { id: 'M2', startMs: 300, durationMs: 300, srcUrl: colouredFilm('red') },
+    {
+      id: 'V1',
+      startMs: 300,
+      durationMs: 300,
+      srcUrl,
+      alphaVideo: true,
+      transform: { xPct: 50, yPct: 50, scale: 1 },
+    },
+  ])
+  const frames = await renderedFrames(planOf(film))
+  const halves = (frame: number) =>
+    [0.25, 0.75].map(x =>
+      frames[frame]
+        ?.rgbAt(x, 0.5)
+        .map(level => (level > 128 ? 1 : 0))
+        .join(''),
+    )
+  expect([halves(5), halves(14)]).toEqual([
+    ['000', '111'],
+    ['100', '111'],
+  ])
+})
+
 test('FFmpeg takes every effect, on the main picture and above it', async () => {
   const timed = FX_CATALOG.filter(({ kind, layers }) => kind === 'effect' && layers.includes('video'))
   const looks: Partial<EditorClip>[] = [
     ...timed.map(({ key }) => ({ fx: [span(key, 150)] })),
     ...LOOK_EFFECTS.map(({ key }) => ({ effects: [{ type: key, amount: 0.5 }] })),
-  ].map(look => ({ ...look, durationMs: 200 }))
-  const clips = looks.map((look, i) => ({ ...look, id: `${i % 2 ? 'M' : 'V'}${i}`, startMs: 200 * i }))
+  ]
+  const clips = looks.map((look, i) => ({
+    ...look,
+    id: `${i % 2 ? 'M' : 'V'}${i}`,
+    startMs: 200 * i,
+    durationMs: 200,
+  }))
   const plan = planOf(sampleComposition(clips), { patterns, excludeAudio: true })
   expect(await renderedFrames(plan)).toHaveLength(6 * looks.length)
 })

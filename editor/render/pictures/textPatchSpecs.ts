@@ -12,7 +12,10 @@ import { lookSlices } from './segmentByLook'
 export type TextPatchSpec = TextLook & {
   startMs: number
   endMs: number
-} & ({ lines: { text: string; color: string }[]; words?: undefined } | { words: PlacedWord[]; lineW: number })
+} & (
+    | { lines: { text: string; color: string }[]; words?: undefined }
+    | { words: PlacedWord[]; lineW: number; lines?: undefined }
+  )
 
 export interface TextLook {
   font: string

@@ -3,7 +3,7 @@ import { useTimeline } from '../useTimeline'
 
 const PER_FRAME = 4
 /** While the zoom still changes, only clips that are stretched by more than this are drawn anew. */
-const MOST_STRETCH = 2
+const MOST_STRETCH = 3
 const REST_MS = 120
 
 interface Detail {

@@ -2,6 +2,7 @@ import { localMediaUrl } from '../../model/media'
 import { currentEditorShell } from '../../services/editorShell'
 import { playableUrl } from '../../services/mediaAddress'
 import type { EditorContext } from '../editorContext'
+import { inOrder } from '../inOrder'
 
 /** A source on this device that may have moved. */
 interface LocalSource {
@@ -22,9 +23,18 @@ export function checkCloudSources({ comp, props }: EditorContext): void {
   }
 }
 
+/** Few, since all media shares the browser's six connections and the stage comes first. */
+const PROBED_AT_ONCE = 2
+
 /** Looks for every source of this device, and marks those that are gone. */
 export async function probeLocalSources(editor: EditorContext): Promise<void> {
-  await Promise.all(localSources(editor).map(source => probe(editor, source)))
+  const isStillOpen = editor.projectMark()
+  const probe = async (source: LocalSource) => ({ source, isThere: await isReachable(source.url) })
+  for await (const { source, isThere } of inOrder(localSources(editor), probe, PROBED_AT_ONCE)) {
+    if (!isStillOpen()) return
+    if (isThere) restore(editor, source)
+    else if (!(await relinkAnimationClip(editor, source.id))) markMissing(editor, source)
+  }
 }
 
 /**
@@ -45,16 +55,15 @@ function localSources({ comp, shelf }: EditorContext): LocalSource[] {
   return [...found.values()]
 }
 
-async function probe(editor: EditorContext, { id, url, name }: LocalSource): Promise<void> {
-  const { comp, shelf } = editor
-  if (await isReachable(url)) {
-    comp.restoreSource(id, url)
-    if (shelf.items.value.some(item => item.orgFileId === id && item.missing))
-      shelf.note(id, { missing: false })
-  } else if (!(await relinkAnimationClip(editor, id))) {
-    comp.markUnresolved(id, { fileName: name, reason: 'missing' })
-    shelf.note(id, { missing: true })
-  }
+function restore({ comp, shelf }: EditorContext, { id, url }: LocalSource): void {
+  comp.restoreSource(id, url)
+  if (shelf.items.value.some(item => item.orgFileId === id && item.missing))
+    shelf.note(id, { missing: false })
+}
+
+function markMissing({ comp, shelf }: EditorContext, { id, name }: LocalSource): void {
+  comp.markUnresolved(id, { fileName: name, reason: 'missing' })
+  shelf.note(id, { missing: true })
 }
 
 async function isReachable(url: string): Promise<boolean> {

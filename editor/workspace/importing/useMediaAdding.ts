@@ -23,7 +23,7 @@ export interface RecordedMedia {
 
 /** Puts what the library, the stage and the recorder offer into the project. */
 export function useMediaAdding(
-  { comp, playback, shelf, showToast, props }: EditorContext,
+  { comp, playback, shelf, showToast, props, projectMark }: EditorContext,
   notices: Notices,
   pageUrlOf: (bytes: Blob) => string,
 ) {
@@ -32,6 +32,7 @@ export function useMediaAdding(
   async function addRecordedMedia(take: RecordedMedia): Promise<void> {
     const { blob, objectUrl, mimeType, kind, filename } = take
     const isVoice = kind === 'audio'
+    const isStillOpen = projectMark()
     isTakeUploading.value = true
     const { media, isSafe, uploadFailed } = await keepFile(props, notices, {
       bytes: blob,
@@ -45,6 +46,7 @@ export function useMediaAdding(
         ...(!isVoice && !take.hasAudio && { hasAudio: false }),
       },
     }).finally(() => (isTakeUploading.value = false))
+    if (!isStillOpen()) return
     shelf.add(media)
     placeAtPlayhead(comp, media, kind, playback.playheadMs.value)
     if (!uploadFailed) {
@@ -54,6 +56,7 @@ export function useMediaAdding(
   }
 
   async function addCapturedFrame({ blob, atMs }: { blob: Blob; atMs: number }): Promise<void> {
+    const isStillOpen = projectMark()
     const time = clockLabel(atMs)
     const { media, isSafe, uploadFailed } = await keepFile(props, notices, {
       bytes: blob,
@@ -63,6 +66,7 @@ export function useMediaAdding(
       idSuffix: blob.size,
       extra: { label: `Frame ${time}` },
     })
+    if (!isStillOpen()) return
     shelf.add(media)
     if (uploadFailed && !isSafe) {
       showToast('Frame saved — the upload failed, so export may skip it', 'warning')
@@ -74,7 +78,7 @@ export function useMediaAdding(
     const isSound = isAudioMime(item.mimeType)
     comp.asOneStep(() => {
       const track = isSound ? comp.ensureAudioTrack() : comp.mainTrack
-      if (track) comp.addFileClip(track.id, mediaOf(item), atMs)
+      if (track) comp.addFileClip(track.id, mediaOf(shelf.knownItem(item)), atMs)
     })
     showToast(isSound ? 'Added to the audio layer' : 'Added to the timeline')
   }
@@ -85,8 +89,10 @@ export function useMediaAdding(
   }
 
   async function placeMusic(track: MusicTrack, atMs: number, target: EditorTrack | null): Promise<void> {
+    const isStillOpen = projectMark()
     const { trackId, name, durationSeconds = 0 } = track
     const srcUrl = (await props.resolveTrackUrl?.(trackId).catch(() => null)) ?? ''
+    if (!isStillOpen()) return
     const durationMs = durationSeconds * 1000
     const media = { orgFileId: `music:${trackId}`, srcUrl, mimeType: 'audio/mpeg', durationMs, label: name }
     comp.asOneStep(() => {
@@ -99,7 +105,8 @@ export function useMediaAdding(
   function dropLibraryItem(drop: { track: EditorTrack; atMs: number; data: string }): void {
     const dropped = parsedDrag(drop.data)
     const atMs = Math.max(0, drop.atMs)
-    if (dropped?.kind === 'file') placeDropped(comp, mediaOf(dropped.media), drop.track, atMs)
+    if (dropped?.kind === 'file')
+      placeDropped(comp, mediaOf(shelf.knownItem(dropped.media)), drop.track, atMs)
     if (dropped?.kind === 'music' && drop.track.kind === 'audio') {
       void placeMusic(dropped.track, atMs, drop.track)
     }

@@ -12,6 +12,7 @@ import type { EditorContext } from '../editorContext'
 import { mediaOf } from '../mediaShelf'
 import type { Notices } from '../notices/useNotices'
 import { isAcceptedFile, isStillFile, probedLengthMs } from './acceptedFiles'
+import { inOrder } from '../inOrder'
 import { keepFile } from './keepingFiles'
 import { placeDropped } from './placing'
 
@@ -21,6 +22,7 @@ export interface DropTarget {
 }
 
 const NAMES_TOLD = 3
+const PROBED_AT_ONCE = 6
 
 /** Brings files of this device and of the workspace into the project. */
 export function useMediaImport(editor: EditorContext, notices: Notices) {
@@ -35,21 +37,30 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     return url
   }
 
-  /** Handles the entries one after another, so that files line up in their order; each shows until it is done. */
-  async function eachPending<T>(
-    entries: readonly (PendingMediaEntry & { item: T })[],
-    handle: (item: T) => Promise<void>,
-  ): Promise<void> {
+  /**
+   * Prepares several files at a time and takes them in their order, so that they line up. Each shows until it is
+   * done. Answers false when the project was closed meanwhile.
+   */
+  async function eachPending<Item extends PendingMediaEntry, Ready>(
+    entries: readonly Item[],
+    atOnce: number,
+    prepare: (entry: Item) => Promise<Ready>,
+    take: (ready: Ready) => void,
+  ): Promise<boolean> {
+    const isStillOpen = editor.projectMark()
     const finish = (done: readonly PendingMediaEntry[]) => {
       const keys = new Set(done.map(({ key }) => key))
       pendingMedia.value = pendingMedia.value.filter(({ key }) => !keys.has(key))
     }
     pendingMedia.value = [...pendingMedia.value, ...entries]
     try {
-      for (const entry of entries) {
-        await handle(entry.item)
-        finish([entry])
+      const waiting = [...entries]
+      for await (const ready of inOrder(entries, prepare, atOnce)) {
+        if (!isStillOpen()) return false
+        take(ready)
+        finish(waiting.splice(0, 1))
       }
+      return true
     } finally {
       finish(entries)
     }
@@ -67,22 +78,29 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     let added = 0
     let stayedLocal = 0
     const unreadable: string[] = []
-    const grants = grantFiles(accepted)
+    const grants = await grantFiles(accepted)
     const entries = accepted.map((file, index) => ({
+      ...{ file, grant: grants[index], name: file.name },
       key: `drop:${now}:${index}:${file.name}`,
-      name: file.name,
-      item: { file, index },
     }))
-    await eachPending(entries, async ({ file, index }) => {
-      const grant = (await grants)[index]
-      const found = await (grant ? mediaOfGrant(grant, file) : mediaOfBytes(file)).catch(() => null)
-      if (!found) return void unreadable.push(file.name)
-      if (found.isOnlyHere) stayedLocal++
-      added++
-      shelf.add(found.media)
-      const clip = target && placeDropped(comp, found.media, target.track, cursorMs)
-      if (clip) cursorMs = clipEndMs(clip)
-    })
+    const atOnce = entries.every(({ grant }) => grant) ? PROBED_AT_ONCE : 1
+    const isDone = await eachPending(
+      entries,
+      atOnce,
+      async ({ file, grant, name }) => {
+        const found = await (grant ? mediaOfGrant(grant, file) : mediaOfBytes(file)).catch(() => null)
+        return found ?? name
+      },
+      found => {
+        if (typeof found === 'string') return void unreadable.push(found)
+        if (found.isOnlyHere) stayedLocal++
+        added++
+        shelf.add(found.media)
+        const clip = target && placeDropped(comp, found.media, target.track, cursorMs)
+        if (clip) cursorMs = clipEndMs(clip)
+      },
+    )
+    if (!isDone) return
 
     const where = target ? 'your timeline' : 'your media'
     if (unreadable.length > 0) {
@@ -137,19 +155,21 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
 
   async function addPickedFiles(files: readonly PickedFile[]): Promise<void> {
     const now = Date.now()
-    const entries = files.map((item, index) => ({
-      key: `${item.id || 'pick'}:${index}:${now}`,
-      name: item.name,
-      item,
+    const entries = files.map((file, index) => ({
+      ...{ file, name: file.name },
+      key: `${file.id || 'pick'}:${index}:${now}`,
     }))
-    await eachPending(entries, async file => {
-      const { id: orgFileId, streamUrl: srcUrl, mimeType, name: label } = file
-      const resolved = props.resolvePickedFile
-        ? await props.resolvePickedFile(file)
-        : mediaOf({ orgFileId, srcUrl, mimeType, label })
-      if (resolved) shelf.add(resolved)
-    })
-    showToast(`${files.length} added to your media`)
+    const isDone = await eachPending(
+      entries,
+      PROBED_AT_ONCE,
+      async ({ file }) => {
+        const { id: orgFileId, streamUrl: srcUrl, mimeType, name: label } = file
+        if (props.resolvePickedFile) return props.resolvePickedFile(file)
+        return mediaOf({ orgFileId, srcUrl, mimeType, label })
+      },
+      media => media && shelf.add(media),
+    )
+    if (isDone) showToast(`${files.length} added to your media`)
   }
 
   return { pendingMedia, pageUrlOf, importMediaFiles, addPickedFiles }

@@ -129,10 +129,12 @@ export function useSavedLayout({ layout, body, fitWorkspaceColumns }: LayoutStat
       sizes = new ResizeObserver(fitWorkspaceColumns)
       if (body.value) sizes.observe(body.value)
       window.addEventListener('resize', followDisplays)
+      window.addEventListener('pagehide', windows.reattachAllPanels)
     },
     close(): void {
       sizes?.disconnect()
       window.removeEventListener('resize', followDisplays)
+      window.removeEventListener('pagehide', windows.reattachAllPanels)
       applied++
       flush()
       if (!PANELS.some(panel => layout.panels[panel].pipped)) return

@@ -1,0 +1,38 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { installEditorShell, type EditorShell } from '../../services/editorShell'
+import { deviceFileName, saveVideoToDevice } from './saveToDevice'
+
+afterEach(() => installEditorShell(null))
+
+test.each([
+  ['My: trip/Day 3', 'mp4', 'My- trip-Day 3.mp4'],
+  ['Holiday.MP4', 'mp4', 'Holiday.MP4'],
+  ['  ', 'webm', 'video.webm'],
+  ['', 'MOV', 'video.mov'],
+  ['x'.repeat(200), 'mp4', `${'x'.repeat(120)}.mp4`],
+])('“%s” as %s is saved as %s', (name, extension, fileName) => {
+  expect(deviceFileName(name, extension)).toBe(fileName)
+})
+
+const shellWith = (callbacks: Partial<EditorShell>): EditorShell => ({
+  ...{ platform: 'desktop', connection: { apiBase: '' }, capabilities: { saveFile: true } },
+  ...callbacks,
+})
+
+test('files of this device are copied by the shell, others are handed to it', async () => {
+  const downloadToDevice = vi.fn().mockResolvedValue({ outcome: 'cancelled' })
+  const saveFile = vi.fn().mockResolvedValue('/home/me/Trip.mp4')
+  installEditorShell(shellWith({ downloadToDevice, saveFile }))
+  expect(await saveVideoToDevice('tovu-local://abc', 'Trip')).toBe('cancelled')
+  expect(downloadToDevice).toHaveBeenCalledWith({ url: 'tovu-local://abc', suggestedName: 'Trip.mp4' })
+
+  vi.stubGlobal('fetch', async () => new Response('video'))
+  expect(await saveVideoToDevice('blob:x', 'Trip')).toBe('saved')
+  expect(saveFile).toHaveBeenCalledWith(
+    expect.objectContaining({ suggestedName: 'Trip.mp4', extension: 'mp4' }),
+  )
+  vi.stubGlobal('fetch', async () => new Response('gone', { status: 410 }))
+  expect(await saveVideoToDevice('blob:x', 'Trip')).toBe('failed')
+  vi.unstubAllGlobals()
+  expect(await saveVideoToDevice(null, 'Trip')).toBe('failed')
+})
