@@ -1,5 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
-import { stageReady } from '../render/capture/stageReady'
+import type { CompositionStore } from '../model/store'
 
 const LOOK_EVERY_MS = 40
 const PATIENCE_MS = 4000
@@ -8,9 +8,17 @@ const PATIENCE_MS = 4000
  * All media shares the browser's few connections. Whatever else wants some waits until the stage shows the first
  * frame of a project that was just opened.
  */
-export function useStageFirst(stage: () => HTMLElement | null) {
+export function useStageFirst(comp: CompositionStore, stage: () => HTMLElement | null) {
   const isStageShown = ref(false)
   let looking: ReturnType<typeof setInterval> | undefined
+
+  const beginsWithVideo = () =>
+    comp.composition.clips.some(
+      ({ startMs, srcUrl, mimeType, unresolved }) =>
+        startMs === 0 && srcUrl && !unresolved && mimeType?.startsWith('video/'),
+    )
+  const hasFrame = () =>
+    [...(stage()?.querySelectorAll('video') ?? [])].some(video => video.readyState >= video.HAVE_CURRENT_DATA)
 
   function stop(): void {
     clearInterval(looking)
@@ -29,8 +37,7 @@ export function useStageFirst(stage: () => HTMLElement | null) {
       const untilMs = performance.now() + PATIENCE_MS
       return new Promise(resolve => {
         looking = setInterval(() => {
-          const element = stage()
-          const isReady = element?.dataset.frameMs !== undefined && stageReady(element)
+          const isReady = !beginsWithVideo() || hasFrame()
           if (!isReady && performance.now() < untilMs) return
           stop()
           isStageShown.value = true

@@ -87,12 +87,10 @@ export function renderedOf(output: RenderResult, renderedPayloadJson: string | n
   return {
     generatedUrl: output.previewUrl ?? null,
     generatedSizeBytes: output.sizeBytes,
-    extension: extensionIn(output.path),
+    extension: output.path.slice(output.path.lastIndexOf('.') + 1),
     localVariants: output.variants ?? [],
     missingVariants: output.missingVariants ?? [],
     renderedPayloadJson,
     isDelivered: false,
   }
 }
-
-export const extensionIn = (path: string) => path.slice(path.lastIndexOf('.') + 1)

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import type { PendingRender, RenderEvent } from '../../../bridge/localRender'
 import { currentEditorShell } from '../../services/editorShell'
 import type { EditorSession } from '../../services/project/useEditorSession'
-import { extensionIn, type RenderState } from './renderState'
+import { renderedOf, type RenderState } from './renderState'
 import { saveVideoToDevice } from './saveToDevice'
 import type { RenderList } from './useRenderList'
 import type { ExportHost } from './useVideoExport'
@@ -56,17 +56,20 @@ export function useInterruptedExport({ state, session, notify, onRenderEvent, li
       })
       if (!output) return
       state.progress = 100
-      const extension = extensionIn(output.path)
+      state.rendered = renderedOf(output)
+      const { extension } = state.rendered
       const name = `${pending.outputName || 'export'}.${extension}`
       const status = await saveVideoToDevice(output.previewUrl, name, extension)
       if (status === 'saved') {
+        state.rendered.isDelivered = true
         await list.acknowledgeAttached()
         notify('Your export finished and was saved')
       }
       if (status === 'failed') notify('The export finished, but saving it failed', 'warning')
     } catch (error) {
       const message = error instanceof Error ? error.message : 'unknown'
-      notify(`Could not finish the interrupted export: ${message}`, 'error')
+      state.failure = `Could not finish the interrupted export: ${message}`
+      notify(state.failure, 'error')
     } finally {
       Object.assign(state, {
         generating: false,
