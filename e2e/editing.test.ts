@@ -16,10 +16,11 @@ async function timelineOf(page: Page) {
   return shown.sort((a, b) => parseFloat(a.left) - parseFloat(b.left))
 }
 
-test('footage is imported, cut, copied and undone, and is all there after a restart', async () => {
+test('footage is imported, cut and copied, a panel leaves and returns, and a restart finds it all', async () => {
   const app = await startApp({ media: ['timer-10s.mp4', 'red-2s.mp4'] })
   const { page } = app
   await page.getByRole('button', { name: 'New project' }).first().click()
+  await page.getByTestId('ave-setup-create').click()
   await page.getByText('This device').click()
   await page.getByText('timer-10s.mp4').click()
   await expect.poll(() => clips(page).count()).toBe(1)
@@ -40,6 +41,13 @@ test('footage is imported, cut, copied and undone, and is all there after a rest
   await expect.poll(() => clips(page).count()).toBe(2)
   await page.keyboard.press('Control+Shift+z')
   await expect.poll(() => clips(page).count()).toBe(3)
+
+  const opened = app.context.waitForEvent('page')
+  await page.getByTestId('ave-float-preview').click()
+  const panel = await opened
+  await panel.locator('.epv-stage').waitFor()
+  await panel.getByTestId('ave-float-preview').click()
+  await page.locator('.epv-stage').waitFor()
 
   const edited = await timelineOf(page)
   await page.getByTestId('ave-close').click()

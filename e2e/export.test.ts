@@ -9,6 +9,7 @@ import { testMedia } from './media'
 /** A new project with one picked file on its timeline. */
 async function openProject({ page }: RunningApp, fileName: string, projectName: string) {
   await page.getByRole('button', { name: 'New project' }).first().click()
+  await page.getByTestId('ave-setup-create').click()
   await page.getByText('This device').click()
   await page.getByText(fileName).click()
   await page.locator('[data-testid^="etl-clip-"]').waitFor()

@@ -18,6 +18,7 @@ test('the preview moves to its own window, works there, and is there again after
   const app = await startApp({ media: ['timer-10s.mp4'] })
   const { page } = app
   await page.getByRole('button', { name: 'New project' }).first().click()
+  await page.getByTestId('ave-setup-create').click()
   await page.getByText('This device').first().click()
   await page
     .getByTestId('elp-media')

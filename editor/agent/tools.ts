@@ -1,19 +1,14 @@
 import type { AgentAnswer, AgentTool } from '../../bridge/agent'
+import { currentEditorShell } from '../services/editorShell'
+import { agentToolContext } from '../workspace/activeEditor'
+import { saveProject } from './projectTools'
+import { ToolError, type ToolRecord } from './toolRecord'
 
-/** One thing that an assistant, or the application's own menu, can have the editor do. */
-export interface ToolRecord extends AgentTool {
-  run(args: Record<string, unknown>): Promise<AgentAnswer>
-}
+/** The catalogue, in the order in which it is published. */
+const tools: readonly ToolRecord[] = [saveProject]
 
-const tools = new Map<string, ToolRecord>()
-
-export function registerTool(tool: ToolRecord): void {
-  tools.set(tool.name, tool)
-}
-
-/** The catalogue to publish, in the order of registration. */
 export function listAgentTools(options: { animate: boolean }): AgentTool[] {
-  return [...tools.values()]
+  return tools
     .filter(tool => options.animate || !tool.name.startsWith('animate_'))
     .map(({ run: _, ...record }) => record)
 }
@@ -24,9 +19,9 @@ export function agentInstructionsFor(_options: { animate: boolean }): string {
 
 /** Runs a tool. It answers also when the tool fails. */
 export async function callAgentTool(name: string, args: Record<string, unknown> = {}): Promise<AgentAnswer> {
-  const tool = tools.get(name)
+  const tool = tools.find(candidate => candidate.name === name)
   if (!tool) {
-    const available = [...tools.keys()].join(', ')
+    const available = tools.map(candidate => candidate.name).join(', ')
     return {
       ok: false,
       summary: `No tool called "${name}".`,
@@ -34,9 +29,10 @@ export async function callAgentTool(name: string, args: Record<string, unknown> 
     }
   }
   try {
-    return await tool.run(args)
+    return await tool.run(args, agentToolContext(currentEditorShell()?.connection.orgId ?? null))
   } catch (error) {
-    const text = `${name} failed: ${error instanceof Error ? error.message : String(error)}`
+    const message = (error instanceof Error && error.message) || 'unknown error'
+    const text = error instanceof ToolError ? message : `${name} failed: ${message}`
     return { ok: false, summary: text, error: text }
   }
 }

@@ -3,6 +3,7 @@ import type { RenderPayload } from '../model/store/payloadTypes'
 import type { CompositionStore } from '../model/store'
 import type { EditorComposition, MediaItem, SaveSnapshot, ShelfItem, UnresolvedSource } from '../model/types'
 import type { PickedFile } from '../panels/library/libraryEvents'
+import type { MusicLibrary } from '../panels/library/music/musicLibrary'
 import type { MusicTrack } from '../services/contentApi'
 import type { SentFile } from '../services/project/journal/uploadStashed'
 import type { MediaTransfer } from '../services/project/sessionState'
@@ -39,7 +40,8 @@ export interface EditorProps extends EditorHostServices {
   mediaIdSwap?: { from: string; to: string } | null
   /** Runs on without being shown. */
   hidden?: boolean
-  musicTracks?: MusicTrack[]
+  musicLibrary?: MusicLibrary
+  musicTracks?: readonly MusicTrack[]
   orgId?: string | null
   /** Rises whenever the person signed in again. */
   sessionEpoch?: number

@@ -1,4 +1,4 @@
-import { nextTick, onBeforeUnmount, onScopeDispose, ref, watch } from 'vue'
+import { nextTick, onScopeDispose, ref, watch } from 'vue'
 import { startPressureMonitor, stopPressureMonitor } from '../preview/controls/device/devicePressure'
 import { setBackgroundWorkPaused } from '../services/backgroundWork'
 import { adoptOrphanStash } from '../services/project/journal/stash'
@@ -98,8 +98,7 @@ export function useProjectLife(editor: EditorContext, life: Life) {
     isWanted => void (isWanted ? open() : close()),
     { immediate: true },
   )
-  onBeforeUnmount(close)
-  onScopeDispose(() => timers.forEach(clearInterval))
+  onScopeDispose(close)
 
   return { now, sendChanged: changes.sendNow }
 }

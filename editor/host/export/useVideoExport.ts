@@ -161,10 +161,10 @@ export function useVideoExport({ editor, notify }: ExportHost) {
       const { code, detail, needBytes } = event
       Object.assign(state, { renderPaused: true, pauseInfo: { code, detail, needBytes } })
     }
-    if (event.type === 'progress' || event.type === 'resumed') {
-      Object.assign(state, { renderPaused: false, pauseInfo: null, progress: event.percent })
-    }
+    // Progress from just before a pause can arrive after it, so only this ends one.
+    if (event.type === 'resumed') Object.assign(state, { renderPaused: false, pauseInfo: null })
     if (event.type === 'progress') {
+      state.progress = event.percent
       state.remainingMs = event.remainingMs
       if (event.stage) state.progressStage = event.stage
     }

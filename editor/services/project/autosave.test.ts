@@ -13,7 +13,8 @@ beforeEach(async () => {
   vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
     const path = url.replace(/^.*video-editor/, '')
     const body = JSON.parse((init.body as string) ?? '{}') as Record<string, unknown>
-    requests.push({ method: init.method ?? '', path, body, atMs: Date.now() })
+    // The right to edit the new project is asked for as well, and is no save.
+    if (!path.endsWith('/lease')) requests.push({ method: init.method ?? '', path, body, atMs: Date.now() })
     const given = answer(path)
     return new Response(JSON.stringify(given.body), { status: given.status })
   })

@@ -38,7 +38,7 @@ export async function overwriteProject(
   const conflict = conflictIn(answer)
   if (conflict) return { conflict }
   if (isUnclear(answer)) unanswered.add(document.hash)
-  return { error: scrubErrorMessage(answer.error) || 'Could not save the project' }
+  return { error: reasonOf(answer) || 'Could not save the project' }
 }
 
 /** The cloud's hash when what moved it on was an earlier save of ours whose answer got lost. */
@@ -86,10 +86,14 @@ export async function createProject(
   }
   if (answer.data?.fileId) return { saved: answer.data }
   if (!isUnclear(answer)) forgetFirstSave(draftKey)
-  return { error: scrubErrorMessage(answer.error) || couldNotCreate }
+  return { error: reasonOf(answer) || couldNotCreate }
 }
 
 const couldNotCreate = 'Could not create the project file'
+
+/** A browser's own words for a lost connection tell people nothing. */
+const reasonOf = ({ status, error }: ApiResponse) =>
+  status === 0 ? 'the server can’t be reached' : scrubErrorMessage(error)
 
 /** Without an answer, or with a gateway's, the request may still have done its work. */
 function isUnclear(answer: ApiResponse): boolean {

@@ -1,3 +1,4 @@
+import { nextTick } from 'vue'
 import type { LeaseHolder } from '../videoEditorRecords'
 import type { SaveConflict } from './conflicts'
 import { claimLease, type EditLease } from './editLease'
@@ -19,10 +20,27 @@ export class CurrentProject {
     this.saver = this.newSaver(neverSaved)
   }
 
+  /**
+   * Takes the project out of the editor, which hands over its last edits, and saves them. An editor that stayed
+   * open would put the old project's clips into the next one.
+   */
+  async leave(): Promise<void> {
+    await this.closeEditor()
+    await this.saver.finish()
+  }
+
+  async closeEditor(): Promise<void> {
+    if (!this.state.open.value) return
+    this.state.open.value = false
+    await nextTick()
+  }
+
   /** Makes room for another project; nothing that still runs for the old one reaches it. */
   reset(confirmed = neverSaved, lease: EditLease | null = null): void {
     this.saver.retire()
+    const left = this.lease
     this.takeLease(lease)
+    if (left && left.fileId !== lease?.fileId) void left.release()
     this.transfers.forgetDeviceMedia()
     resetSessionState(this.state)
     this.saver = this.newSaver(confirmed)
@@ -57,6 +75,7 @@ export class CurrentProject {
     return new ProjectSaver({
       state: this.state,
       vaultKey: () => this.vaultKey(),
+      onCreated: (orgId, fileId) => this.claim(orgId, fileId),
       uploadsInFlight: () => this.transfers.uploadsInFlight.value.length > 0,
       confirmed,
     })

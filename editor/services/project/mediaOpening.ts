@@ -65,6 +65,7 @@ export class MediaOpening {
     this.state.open.value = true
   }
 
+  /** Leave the open project first. */
   openBlank(request: OpenBlankRequest): void {
     const { projectName, width, height, fps } = request
     const { state } = this
@@ -97,6 +98,8 @@ export class MediaOpening {
         .streamToBlob(srcUrl, { orgId, fileId, mimeType })
         .catch(() => null),
     ])
+    if (this.progress.isSuperseded(token)) return false
+    await this.current.leave()
     if (this.progress.isSuperseded(token)) return false
     this.current.reset()
     this.applySourceProbe(probe)

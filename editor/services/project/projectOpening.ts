@@ -16,8 +16,11 @@ import { untitled, type ReadOnlySide, type SessionState } from './sessionState'
 export interface OpenProjectOptions {
   /** One side of a comparison: no claim on the window or the project. */
   readOnlySide?: ReadOnlySide['side']
-  /** The same window takes up what another device saved. */
-  refresh?: boolean
+  /**
+   * The same window takes up what another device saved, unless it holds edits that the cloud does not; with
+   * "discard" it sets those aside.
+   */
+  refresh?: boolean | 'discard'
   takeover?: boolean
 }
 
@@ -35,6 +38,7 @@ interface ApplyOptions {
   lease?: EditLease | null
   readOnly?: ReadOnlySide
   composition?: EditorComposition
+  refresh?: OpenProjectOptions['refresh']
 }
 
 /** Opens saved projects. Nothing of the session changes until the new one is ready to show. */
@@ -61,8 +65,16 @@ export class ProjectOpening {
       return this.openCloudCopy(orgId, fileId, projectName, { side: readOnlySide, savedAtMs: Date.now() })
     if (refresh) {
       const token = this.begin(fileId, projectName)
-      const kept = this.current.lease?.fileId === fileId ? this.current.lease : null
-      return this.apply(orgId, await VideoEditorApi.openProject(orgId, fileId), token, { lease: kept })
+      const lease = this.current.lease?.fileId === fileId ? this.current.lease : null
+      return this.apply(orgId, await VideoEditorApi.openProject(orgId, fileId), token, { lease, refresh })
+    }
+    const { open, projectFileId, readOnly, minimized } = this.state
+    if (projectFileId.value === fileId && !readOnly.value && !takeover) {
+      if (open.value) {
+        minimized.value = false
+        return null
+      }
+      await this.current.saver.finish() // it was closed a moment ago: the cloud must have its last edits
     }
     if (projectName && (await currentEditorShell()?.claimProject?.(projectName)) === false) return null
     const token = this.begin(fileId, projectName)
@@ -101,6 +113,7 @@ export class ProjectOpening {
     if (this.progress.isSuperseded(token)) return null
     this.progress.end(token)
     if (!copy || !composition) return 'This device holds no readable copy of that project'
+    await this.current.leave()
     const { state } = this
     this.current.reset()
     this.current.saver.noteUnsynced(copy.localHash)
@@ -183,21 +196,45 @@ export class ProjectOpening {
       token,
     )
     if (this.progress.isSuperseded(token)) return null
+    if (!(await this.makeRoom(options.refresh))) {
+      this.progress.end(token)
+      return null
+    }
+    if (this.progress.isSuperseded(token) && !options.refresh) return null
     const serverHash = (!data.foreign && data.contentHash) || null
     const serverUpdatedAt = (!data.foreign && data.updatedAt) || null
+    const wasMinimized = Boolean(options.refresh) && this.state.minimized.value
     const hash = data.composition ? compositionHash(data.composition) : null
     this.current.reset({ hash, serverHash, serverUpdatedAt }, options.lease)
     const { state } = this
+    state.minimized.value = wasMinimized
     state.projectFileId.value = data.foreign ? null : (data.fileId ?? null)
     state.serverHash.value = serverHash
     state.serverUpdatedAt.value = serverUpdatedAt
+    state.savedAt.value = serverUpdatedAt
+    if (state.projectFileId.value) state.saveState.value = 'saved'
     state.visibility.value = data.visibility ?? 'org_only'
     state.exportSettings.value = data.exportSettings ?? {}
     state.restoredProject.value = markRaw(data)
     state.readOnly.value = options.readOnly ?? null
     this.show(data.projectName || untitled, composition, urls)
     this.progress.end(token)
+    await nextTick()
+    state.reloading.value = false
     return null
+  }
+
+  /** Takes the old project out of the editor. False when it has to stay. */
+  private async makeRoom(refresh: OpenProjectOptions['refresh']): Promise<boolean> {
+    const { current, state } = this
+    if (!refresh) {
+      await current.leave()
+      return true
+    }
+    if (refresh !== 'discard' && current.saver.hasUnsyncedWork()) return false
+    state.reloading.value = state.open.value
+    await current.closeEditor()
+    return true
   }
 
   private show(name: string, composition: EditorComposition | null, urls: MediaUrls): void {

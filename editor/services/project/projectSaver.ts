@@ -1,6 +1,8 @@
+import type { EditorComposition } from '../../model/types'
 import { getClientId } from '../clientId'
 import { backoffDelay } from './backoff'
 import { createProject, overwriteProject, type SaveOutcome, type UnansweredSaves } from './cloudSave'
+import { compositionHash } from './compositionHash'
 import { showConflict, type SaveConflict } from './conflicts'
 import { forgetFirstSave } from './firstSaves'
 import { fallbackFolder } from './folderFallback'
@@ -24,6 +26,8 @@ export interface SaverOptions {
   vaultKey: () => string
   /** Uploads whose files the saved project must name. */
   uploadsInFlight: () => boolean
+  /** The first save gave the project its file, which others can open from now on. */
+  onCreated: (orgId: string, fileId: string) => Promise<unknown>
   confirmed: Confirmed
 }
 
@@ -76,6 +80,11 @@ export class ProjectSaver {
     await this.saving
   }
 
+  /** Saves what is pending into the workspace it was queued for. */
+  async finish(): Promise<void> {
+    if (this.queuedFor !== null) await this.flush(this.queuedFor)
+  }
+
   /** Starts the save that waited for uploads, if none is left on its way. */
   releaseDeferred(): void {
     const orgId = this.deferredFor
@@ -103,6 +112,11 @@ export class ProjectSaver {
   hasUnsyncedWork(): boolean {
     if (this.pending || this.saving) return true
     return this.latestHash !== this.confirmed.hash
+  }
+
+  /** Whether this is what the cloud confirmed last; a save may be due all the same. */
+  isConfirmed(composition: EditorComposition): boolean {
+    return compositionHash(composition) === this.confirmed.hash
   }
 
   /** The device holds this composition, and the cloud does not. */
@@ -182,11 +196,15 @@ export class ProjectSaver {
       }
       await this.writeVault(document)
       if (this.retired) return
+      const isNew = !state.projectFileId.value
       const outcome = await this.send(orgId, document)
       if (this.retired) return
       if ('conflict' in outcome) this.stop(outcome.conflict)
       else if ('error' in outcome) this.fail(orgId, payload, outcome.error)
-      else await this.accept(outcome.saved, document)
+      else {
+        await this.accept(outcome.saved, document)
+        if (isNew && !this.retired) await this.options.onCreated(orgId, outcome.saved.fileId)
+      }
     } catch (failure) {
       const text = failure instanceof Error ? failure.message : ''
       if (!this.retired) this.fail(orgId, payload, text || 'Could not save this project')

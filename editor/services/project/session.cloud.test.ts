@@ -204,6 +204,7 @@ test('a cancelled open changes nothing and leaves the project free for others', 
   newProject(page)
   await save(page, cloud.orgId, 'one')
   const fileId = page.session.projectFileId.value ?? ''
+  await page.session.releaseLease(cloud.orgId, fileId)
   const other = await openPage(newDevice(), cloud.connection)
   cloud.network.delayMs = 100
   const opening = other.session.openProject(cloud.orgId, fileId, 'Trip')

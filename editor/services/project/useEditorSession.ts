@@ -1,3 +1,4 @@
+import type { EditorComposition } from '../../model/types'
 import { scrubErrorMessage } from '../scrubErrorMessage'
 import { VideoEditorApi } from '../videoEditorApi'
 import type { ProjectVisibility } from '../videoEditorRecords'
@@ -37,7 +38,7 @@ function createSession() {
     ...state,
     uploadsInFlight: transfers.uploadsInFlight,
     uploadsFailed: transfers.uploadsFailed,
-    ...openOperations(state, fromMedia, projects, progress),
+    ...openOperations(state, current, fromMedia, projects, progress),
     ...transferOperations(transfers),
     ...saveOperations(state, current),
     ...leaseOperations(current),
@@ -47,6 +48,7 @@ function createSession() {
 
 function openOperations(
   state: SessionState,
+  current: CurrentProject,
   fromMedia: MediaOpening,
   projects: ProjectOpening,
   progress: OpenProgress,
@@ -64,6 +66,8 @@ function openOperations(
     resolveProjectMedia: projects.resolveProjectMedia.bind(projects),
     probeSource,
     cancelOpen: () => progress.cancel(),
+    /** Closes the open project, and waits until it is saved or can't be. */
+    leave: () => current.leave(),
     /** The host saves first, and lets go of the lease after. */
     close: () => void (state.open.value = false),
     /** The person signed in again over a live editor. */
@@ -90,6 +94,7 @@ function saveOperations(state: SessionState, current: CurrentProject) {
     flushSave: (orgId: string) => current.saver.flush(orgId),
     vaultNow: () => current.saver.vaultNow(),
     hasUnsyncedWork: () => current.saver.hasUnsyncedWork(),
+    isConfirmed: (composition: EditorComposition) => current.saver.isConfirmed(composition),
     vaultKey: () => current.vaultKey(),
     markVaultOpen: () => markVaultCopy(current.vaultKey(), true, state.projectName.value),
     markVaultClosed: () => markVaultCopy(current.vaultKey(), false),

@@ -15,6 +15,8 @@ const MAX_WHOLE_BYTES = 64 * 1024 ** 2
 const MAX_WHOLE_S = 10 * 60
 /** Decoded samples at the start of a piece that still ring from the cut. */
 const RINGING_SAMPLES = 1024
+/** Reading one piece is mostly waiting. */
+const PIECES_AT_ONCE = 8
 
 const cache = new Map<string, ShallowRef<Peaks>>()
 
@@ -54,12 +56,15 @@ export function peaksOf(samples: Float32Array): Peaks {
 }
 
 async function peaksOfPieces(readPiece: PieceReader): Promise<Peaks> {
-  const peaks: number[] = []
-  for (let k = 0; k < WAVEFORM_PEAKS; k++) {
-    await backgroundGate()
+  async function peakAt(k: number): Promise<number> {
     const piece = await readPiece((k + 0.5) / WAVEFORM_PEAKS)
     const sound = await decodeAudio(piece.buffer).catch(() => null)
-    peaks.push(sound ? loudest(sound.getChannelData(0).subarray(RINGING_SAMPLES)) : 0)
+    return sound ? loudest(sound.getChannelData(0).subarray(RINGING_SAMPLES)) : 0
+  }
+  const peaks: number[] = []
+  while (peaks.length < WAVEFORM_PEAKS) {
+    await backgroundGate()
+    peaks.push(...(await Promise.all(times(PIECES_AT_ONCE, i => peakAt(peaks.length + i)))))
   }
   return relative(peaks)
 }

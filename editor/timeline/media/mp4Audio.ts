@@ -14,6 +14,11 @@ interface Box {
   end: number
 }
 
+interface Frame {
+  offset: number
+  size: number
+}
+
 /** An index larger than this is not one of a camera. */
 const MAX_INDEX_BYTES = 64 * 1024 ** 2
 const ADTS_HEADER = 7
@@ -39,11 +44,15 @@ export async function openMp4Audio(file: MediaFile): Promise<Mp4Audio | null> {
     async readFrames(index, count) {
       const wanted = frames.slice(Math.max(0, index), index + count)
       const parts = await Promise.all(
-        wanted.map(async ({ offset, size }) =>
-          withAdtsHeader(await file.read(offset, offset + size), config),
-        ),
+        neighbours(wanted).map(async row => {
+          const from = row[0]?.offset ?? 0
+          const bytes = await file.read(from, from + row.reduce((sum, { size }) => sum + size, 0))
+          return row.map(({ offset, size }) =>
+            withAdtsHeader(bytes.subarray(offset - from, offset - from + size), config),
+          )
+        }),
       )
-      return new Uint8Array(await new Blob(parts).arrayBuffer())
+      return new Uint8Array(await new Blob(parts.flat()).arrayBuffer())
     },
   }
 }
@@ -120,7 +129,7 @@ function aacConfig(view: DataView, table: Box): AacConfig | null {
 }
 
 /** Where each frame lies in the file. */
-function frameTable(view: DataView, table: Box): { offset: number; size: number }[] | null {
+function frameTable(view: DataView, table: Box): Frame[] | null {
   const sizes = find(view, table, 'stsz')
   const runs = find(view, table, 'stsc')
   const wide = find(view, table, 'co64')
@@ -133,7 +142,7 @@ function frameTable(view: DataView, table: Box): { offset: number; size: number 
   const runCount = view.getUint32(runs.start + 4)
   const firstChunkOf = (run: number) => view.getUint32(runs.start + 8 + run * 12) - 1
 
-  const frames: { offset: number; size: number }[] = []
+  const frames: Frame[] = []
   let run = 0
   for (let chunk = 0; chunk < view.getUint32(chunks.start + 4); chunk++) {
     while (run + 1 < runCount && firstChunkOf(run + 1) <= chunk) run++
@@ -147,6 +156,18 @@ function frameTable(view: DataView, table: Box): { offset: number; size: number 
     }
   }
   return frames
+}
+
+/** Frames that follow each other in the file too are read at once. */
+function neighbours(frames: readonly Frame[]): Frame[][] {
+  const rows: Frame[][] = []
+  for (const frame of frames) {
+    const row = rows.at(-1)
+    const last = row?.at(-1)
+    if (row && last && last.offset + last.size === frame.offset) row.push(frame)
+    else rows.push([frame])
+  }
+  return rows
 }
 
 function withAdtsHeader(frame: Uint8Array<ArrayBuffer>, config: AacConfig): Uint8Array<ArrayBuffer> {

@@ -15,7 +15,7 @@ export function applyFxFromBrowser(editor: Editor, { key, params }: FxApplyReque
   const entry = fxEntry(key)
   if (!entry) return
   if (entry.transitionType) {
-    return applyTransition(editor, entry.transitionType(fxParams(entry, params ?? {})))
+    return applyTransition(editor, entry.transitionType(fxParams(entry, params)))
   }
 
   const clip = comp.selectedClip

@@ -1,0 +1,28 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import { password, testCloud } from '../cloud/testing/testCloud'
+import { startApp, type AppOptions } from './app'
+
+/** One account on one cloud, and as many devices as a test wants, each signed in. */
+export async function sharedAccount() {
+  const cloud = await testCloud()
+  const person = await cloud.person('mira')
+  return {
+    /** Asks the cloud as that person; paths that begin with "~" are below their workspace. */
+    ask: person.send,
+    upload: person.upload,
+    /** A new device, or with its `dataDir` an earlier one that starts again. */
+    async device(options: AppOptions = {}) {
+      const env = { TOVU_API_BASE: cloud.baseUrl, ...options.env }
+      if (options.dataDir) return startApp({ ...options, env })
+      const dataDir = mkdtempSync(join(tmpdir(), 'tovu-device-'))
+      onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 }))
+      const { body } = await cloud.send('POST', '/auth/login', { email: person.email, password })
+      const session = JSON.stringify({ refreshToken: body.refreshToken, user: body.user, orgId: person.org })
+      writeFileSync(join(dataDir, 'tovu-mallo-store.json'), JSON.stringify({ 'tovu-mallo-session': session }))
+      return startApp({ ...options, dataDir, env })
+    },
+  }
+}

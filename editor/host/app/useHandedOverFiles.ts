@@ -1,0 +1,59 @@
+import { computed, shallowRef, watch, type Ref } from 'vue'
+import { currentEditorShell } from '../../services/editorShell'
+import { useProjectLibrary } from '../../services/project/library/useProjectLibrary'
+import { useEditorSession } from '../../services/project/useEditorSession'
+
+export interface HandedOverFile {
+  name: string
+  data: ArrayBuffer
+}
+
+/** Project files that the operating system gives to this window. */
+export function useHandedOverFiles(isReady: Readonly<Ref<boolean>>) {
+  const session = useEditorSession()
+  const library = useProjectLibrary()
+  /** Came before there was a workspace to open it in. */
+  const deferred = shallowRef<HandedOverFile | null>(null)
+  /** Came while a project was open. */
+  const waiting = shallowRef<HandedOverFile | null>(null)
+
+  async function open(file: HandedOverFile): Promise<void> {
+    const orgId = currentEditorShell()?.connection.orgId
+    if (!isReady.value || !orgId) {
+      deferred.value = file
+      return
+    }
+    deferred.value = null
+    if (session.open.value) {
+      waiting.value = file
+      return
+    }
+    library.error.value = (await session.openProjectFile(orgId, file.data, file.name)) ?? ''
+  }
+  watch(isReady, () => {
+    if (isReady.value && deferred.value) void open(deferred.value)
+  })
+
+  function takeWaiting(): HandedOverFile | null {
+    const file = waiting.value
+    waiting.value = null
+    return file
+  }
+
+  return {
+    waiting,
+    waitingName: computed(() => waiting.value?.name.replace(/\.(tmvx|tvpx)$/i, '') || 'this project'),
+    open,
+    cancel: () => void takeWaiting(),
+    async openHere(): Promise<void> {
+      const file = takeWaiting()
+      if (!file) return
+      session.close()
+      await open(file)
+    },
+    async openInNewWindow(): Promise<void> {
+      const file = takeWaiting()
+      if (file) await currentEditorShell()?.openInNewWindow?.(file)
+    },
+  }
+}

@@ -1,0 +1,34 @@
+import { watch, type Ref } from 'vue'
+import { useEditorAuth } from '../../services/accountSession'
+import { currentEditorShell } from '../../services/editorShell'
+import { useEditorSession } from '../../services/project/useEditorSession'
+
+/** The open project belongs to the person and the workspace that are signed in, and goes when they do. */
+export function useSignedInProject(signsIn: boolean, isReady: Readonly<Ref<boolean>>): void {
+  const session = useEditorSession()
+  const { step, reauth, activeOrgId } = useEditorAuth()
+
+  watch(isReady, () => {
+    if (signsIn && !isReady.value) session.close()
+  })
+
+  let workspace = activeOrgId.value
+  watch(activeOrgId, orgId => {
+    if (!orgId) return // signed out for a moment, or for good
+    if (workspace && workspace !== orgId) session.close()
+    workspace = orgId
+  })
+
+  watch(reauth, renewal => {
+    if (renewal || step.value !== 'ready') return
+    session.noteSessionRenewed()
+    const orgId = currentEditorShell()?.connection.orgId
+    if (session.open.value && orgId) void session.flushSave(orgId)
+  })
+
+  watch(
+    () => (session.open.value ? session.projectName.value : null),
+    name => currentEditorShell()?.setOpenProject?.(name || null),
+    { immediate: true },
+  )
+}

@@ -1,0 +1,40 @@
+import { watch } from 'vue'
+import { getClientId } from '../../services/clientId'
+import { useEditorSession } from '../../services/project/useEditorSession'
+import { useRealtimeChannel } from '../realtime'
+import type { ProjectSaving } from './useProjectSaving'
+
+interface ProjectMessage {
+  type?: string
+  data?: { takenFrom?: string; by?: { deviceLabel?: string }; clientId?: string }
+}
+
+/** Hears what other devices do with the open project. */
+export function useProjectChannel(saving: ProjectSaving, onSavedElsewhere: () => void): void {
+  const session = useEditorSession()
+  const { subscribe } = useRealtimeChannel()
+
+  function hear(message: unknown): void {
+    const { type, data = {} } = (message ?? {}) as ProjectMessage
+    if (type === 'video-project:lease-taken' && data.takenFrom === getClientId()) {
+      const deviceLabel = data.by?.deviceLabel || 'Another device'
+      session.takenOver.value = { deviceLabel, userName: null }
+    }
+    if (type === 'video-project:saved' && data.clientId !== getClientId()) onSavedElsewhere()
+  }
+
+  const channel = () => {
+    const fileId = session.projectFileId.value
+    const isEdited = (session.open.value || session.reloading.value) && !session.readOnly.value
+    return isEdited && saving.workspace.value && fileId
+      ? `org/${saving.workspace.value}/video-project/${fileId}`
+      : null
+  }
+  watch(
+    channel,
+    (name, _, onCleanup) => {
+      if (name) onCleanup(subscribe(name, hear))
+    },
+    { immediate: true },
+  )
+}

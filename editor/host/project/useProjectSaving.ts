@@ -1,0 +1,94 @@
+import { onScopeDispose, shallowRef, watch } from 'vue'
+import type { SaveSnapshot } from '../../model/types'
+import { useEditorSession } from '../../services/project/useEditorSession'
+import { useActiveOrg } from '../../services/sharedState'
+import type { ProjectVisibility } from '../../services/videoEditorRecords'
+import type { EditorHandle } from '../../workspace/editorContract'
+import type { Notify } from './hostToast'
+import { resolvePlaceholderIds } from './placeholderIds'
+
+interface Options {
+  /** The mounted editor, open or not. */
+  editor: () => Pick<EditorHandle, 'comp'> | null | undefined
+  notify: Notify
+}
+
+export type ProjectSaving = ReturnType<typeof useProjectSaving>
+
+/** What of the open project is saved, and when. */
+export function useProjectSaving({ editor, notify }: Options) {
+  const session = useEditorSession()
+  const { orgId } = useActiveOrg()
+  /**
+   * The workspace that the open project belongs to. Whoever signs in again over the editor may land in another
+   * one, where it must not be saved.
+   */
+  const workspace = shallowRef<string | null>(null)
+  const lastSnapshot = shallowRef<SaveSnapshot | null>(null)
+
+  watch(
+    session.open,
+    isOpen => {
+      if (!isOpen || session.reloading.value) return
+      workspace.value = orgId.value
+      lastSnapshot.value = null
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
+  /** An edit of a post's media is no project. */
+  const isSaved = () => session.mode.value !== 'variant'
+
+  /** Read when the save happens, so that a queued one always carries the newest edit. */
+  function currentSavePayload(): SaveSnapshot {
+    const nothing = { composition: {} as SaveSnapshot['composition'], mediaRefs: [] }
+    const snapshot = editor()?.comp.snapshotForSave() ?? lastSnapshot.value ?? nothing
+    return resolvePlaceholderIds(snapshot, session.realIdFor)
+  }
+
+  function queueSave(): void {
+    if (workspace.value && isSaved()) session.queueSave(workspace.value, currentSavePayload)
+  }
+  async function flush(): Promise<void> {
+    if (workspace.value && isSaved()) await session.flushSave(workspace.value)
+  }
+  async function saveNow(): Promise<void> {
+    queueSave()
+    await flush()
+  }
+
+  function onChanged(snapshot: SaveSnapshot): void {
+    lastSnapshot.value = snapshot
+    queueSave()
+    if (!session.projectFileId.value) void flush() // the first change of a new video creates its project
+  }
+  function rename(name: string): void {
+    session.projectName.value = name
+    queueSave()
+  }
+  async function setVisibility(visibility: ProjectVisibility): Promise<void> {
+    if (!workspace.value) return
+    const error = await session.setVisibility(workspace.value, visibility)
+    if (error) notify(error, 'error')
+    else if (visibility === 'public') notify('Anyone using Tovu-Pella can now open this project')
+    else notify('This project is private to your organisation')
+  }
+
+  watch(session.saveError, error => {
+    if (error) notify(`Couldn't save this project — ${error}`, 'error')
+  })
+
+  const startLastSave = () => void flush()
+  const keepOnDevice = () => void session.vaultNow()
+  window.addEventListener('beforeunload', startLastSave)
+  window.addEventListener('pagehide', keepOnDevice)
+  onScopeDispose(() => {
+    window.removeEventListener('beforeunload', startLastSave)
+    window.removeEventListener('pagehide', keepOnDevice)
+  })
+
+  return {
+    ...{ workspace, isSaved, currentSavePayload, flush, saveNow },
+    ...{ onChanged, rename, setVisibility },
+  }
+}

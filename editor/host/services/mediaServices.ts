@@ -1,0 +1,80 @@
+import type { MediaItem } from '../../model/types'
+import type { PickedFile } from '../../panels/library/libraryEvents'
+import { isLocalPlayableUrl, probeMediaMetadata } from '../../render/capture/probeMediaMetadata'
+import { useEditorMedia } from '../../services/editorMedia'
+import { FilesApi } from '../../services/filesApi'
+import { classifyUploadFailure } from '../../services/project/journal/uploadFailure'
+import type { SentFile } from '../../services/project/journal/uploadStashed'
+import { probeSource } from '../../services/project/mediaOpening'
+import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
+import { VideoEditorApi } from '../../services/videoEditorApi'
+import type { AiGenerateRequest } from '../../services/videoEditorRecords'
+
+type OrgId = () => string | null
+
+interface AiRequest extends Omit<AiGenerateRequest, 'seedOrgFileId'> {
+  /** A picture of the neighbouring frame, to continue from. */
+  seedBlob?: Blob | null
+}
+
+interface AiMedia {
+  orgFileId: string
+  srcUrl?: string
+  mimeType?: string
+  durationMs?: number
+}
+
+/** Media that the editor gets from the workspace's cloud, and sends there. */
+export function createMediaServices(orgIdNow: OrgId, projectName: () => string) {
+  return {
+    async resolvePickedFile({ id, name, mimeType, streamUrl }: PickedFile): Promise<MediaItem> {
+      const orgId = orgIdNow()
+      const url = await useEditorMedia().streamToBlob(streamUrl, { orgId, fileId: id, mimeType })
+      const srcUrl = url ?? streamUrl
+      const media = { orgFileId: id, srcUrl, mimeType: mimeType ?? '', label: name }
+      if (!/^(video|audio)\//.test(media.mimeType)) return media
+      const isHere = isLocalPlayableUrl(streamUrl) || isLocalPlayableUrl(srcUrl)
+      const probed = isHere
+        ? await probeMediaMetadata(srcUrl, media.mimeType)
+        : orgId && (await probeSource(orgId, id))
+      return { ...media, durationMs: (probed && probed.durationMs) || undefined }
+    },
+
+    async uploadRecording(file: File): Promise<SentFile> {
+      const orgId = orgIdNow()
+      if (!orgId) return { failure: { kind: 'auth', message: 'No workspace is open.', retryable: false } }
+      const result = await uploadOrgFile(orgId, file, { scope: 'org', category: 'document' })
+      if (result.success) return { orgFileId: result.fileId }
+      const status = result.status ?? (result.retryable ? 503 : 413)
+      return { failure: classifyUploadFailure(status, result.refusalCode, result.error) }
+    },
+
+    async aiGenerate({ seedBlob, ...request }: AiRequest): Promise<AiMedia | null> {
+      const orgId = orgIdNow()
+      if (!orgId) return null
+      const seedOrgFileId = seedBlob && (await uploadSeed(orgId, seedBlob, projectName()))
+      const { data } = await VideoEditorApi.aiGenerate(orgId, { ...request, seedOrgFileId })
+      if (!data?.orgFileId) return null
+      const { orgFileId, streamPath, mimeType, durationMs } = data
+      const info = { orgId, fileId: orgFileId, mimeType }
+      const srcUrl = streamPath ? await useEditorMedia().streamToBlob(streamPath, info) : null
+      return { orgFileId, ...(srcUrl && { srcUrl }), mimeType, durationMs }
+    },
+  }
+}
+
+/** Without it the generation begins from the words alone. */
+async function uploadSeed(orgId: string, picture: Blob, projectName: string): Promise<string | undefined> {
+  const file = new File([picture], 'ai-seed-frame.png', { type: 'image/png' })
+  const folderPath = capturesFolderPath(projectName)
+  const { data } = await FilesApi.upload(orgId, file, { scope: 'org', category: 'document', folderPath })
+  return data?.file?.id
+}
+
+export function capturesFolderPath(projectName: string): string {
+  const name = projectName
+    .replace(/[/\\]+/g, '-')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return name ? `Video Projects/${name}/Captures` : 'Tovu-Mallo/Captures'
+}

@@ -1,0 +1,128 @@
+import { onScopeDispose } from 'vue'
+import type { ShelfItem } from '../../model/types'
+import { useAppDialogs } from '../../account/useAppDialogs'
+import { FilesApi } from '../../services/filesApi'
+import { playableUrl } from '../../services/mediaAddress'
+import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
+import { useEditorSession } from '../../services/project/useEditorSession'
+import { scrubErrorMessage } from '../../services/scrubErrorMessage'
+import type { CloudUploadItem, EditorHandle, ReplaceSourceRequest } from '../../workspace/editorContract'
+import type { Notify } from '../project/hostToast'
+
+interface Options {
+  orgId: () => string | null
+  editor: () => Pick<EditorHandle, 'comp' | 'applyReplacement'> | null | undefined
+  notify: Notify
+  /** Lets the person choose one file; null when they chose none. */
+  chooseFile?: (accept: string) => Promise<File | null>
+}
+
+/** Files that clips of the open project gain, send to the cloud or lose there. */
+export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFile }: Options) {
+  const session = useEditorSession()
+  const pageUrls: string[] = []
+  onScopeDispose(() => pageUrls.forEach(url => URL.revokeObjectURL(url)))
+
+  /** Sends a file whose transfer is on show, now and whenever the person retries it. */
+  async function send(transferId: string, file: File, previousId?: string | null): Promise<void> {
+    const attempt = async () => {
+      const org = orgId()
+      if (!org) return session.failMediaUpload(transferId, 'No workspace is open.')
+      const target = { scope: 'org', folderId: session.defaultFolderId.value ?? undefined } as const
+      const report = (percent: number) => session.reportMediaUpload(transferId, percent)
+      const result = await uploadOrgFile(org, file, target, report)
+      if (!result.success) {
+        return session.failMediaUpload(transferId, result.error || 'The server did not say why.')
+      }
+      session.completeMediaUpload(transferId, result.fileId)
+      session.onRetryMediaUpload(transferId, null)
+      if (previousId) session.dismissMediaUpload(previousId)
+    }
+    session.onRetryMediaUpload(transferId, () => void attempt())
+    await attempt()
+  }
+
+  // ---- A new file in place of a clip's source ----
+
+  async function replaceClipSource({ clipId, previousId, unresolved }: ReplaceSourceRequest): Promise<void> {
+    // What is lost is replaced by its like; what is there, by anything.
+    const lostType = unresolved && editor()?.comp.clipById(clipId)?.mimeType
+    const kind = lostType?.split('/')[0]
+    const file = await chooseFile(kind ? `${kind}/*` : 'video/*,image/*,audio/*')
+    if (!file) return
+    const placeholderId = `pending-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
+    const srcUrl = URL.createObjectURL(file)
+    pageUrls.push(srcUrl)
+    editor()?.applyReplacement({ orgFileId: placeholderId, srcUrl, mimeType: file.type, label: file.name })
+    session.beginMediaUpload({ placeholderId, name: file.name })
+    await send(placeholderId, file, previousId)
+  }
+
+  // ---- Clips of this device on their way to the cloud, one at a time ----
+
+  const queue: CloudUploadItem[] = []
+  let isRunning = false
+
+  async function uploadToCloud(items: readonly CloudUploadItem[]): Promise<void> {
+    const isUnderWay = ({ id }: CloudUploadItem) =>
+      queue.some(item => item.id === id) ||
+      session.mediaTransfers.value.some(transfer => transfer.id === id && transfer.status === 'uploading')
+    for (const item of items) {
+      if (isUnderWay(item)) continue
+      queue.push(item)
+      session.beginMediaUpload({ placeholderId: item.id, name: item.name })
+    }
+    if (isRunning) return
+    isRunning = true
+    for (let item = queue.shift(); item; item = queue.shift()) await uploadDeviceClip(item)
+    isRunning = false
+  }
+
+  async function uploadDeviceClip({ id, url, name, mimeType }: CloudUploadItem): Promise<void> {
+    let bytes: Blob
+    try {
+      const answer = await fetch(playableUrl(url))
+      if (!answer.ok) {
+        const isGone = answer.status === 410
+        throw new Error(
+          isGone ? 'The file isn’t where it was.' : `Could not read the file (${answer.status}).`,
+        )
+      }
+      bytes = await answer.blob()
+    } catch (error) {
+      return session.failMediaUpload(id, error instanceof Error ? error.message : String(error))
+    }
+    const type = mimeType || bytes.type || 'application/octet-stream'
+    await send(id, new File([bytes], name, { type }))
+  }
+
+  // ---- Files of the workspace ----
+
+  async function deleteWorkspaceFile({ orgFileId, label }: ShelfItem): Promise<void> {
+    const org = orgId()
+    if (!org || !orgFileId) return
+    const { status, error } = await FilesApi.delete(org, orgFileId)
+    if (status >= 200 && status < 300) {
+      session.filesChangedSignal.value++
+      return notify(`Deleted “${label || 'file'}”`)
+    }
+    const why = scrubErrorMessage(error) || 'try again from Cloud files'
+    notify(`Removed it from the project, but the file could not be deleted — ${why}`, 'warning')
+  }
+
+  function revealCloudFile(): void {
+    useAppDialogs().requestFiles()
+    session.minimized.value = true
+  }
+
+  return { replaceClipSource, uploadToCloud, deleteWorkspaceFile, revealCloudFile }
+}
+
+function chooseOneFile(accept: string): Promise<File | null> {
+  const input = Object.assign(document.createElement('input'), { type: 'file', accept })
+  return new Promise(resolve => {
+    input.onchange = () => resolve(input.files?.[0] ?? null)
+    input.oncancel = () => resolve(null)
+    input.click()
+  })
+}

@@ -1,0 +1,112 @@
+import { expect, test, vi } from 'vitest'
+import type { EditorProps } from '../editorContract'
+import { useNotices } from '../notices/useNotices'
+import { editorWith, installShell } from '../testing/openEditor'
+import { useMediaAdding } from './useMediaAdding'
+import { useMediaImport } from './useMediaImport'
+
+vi.mock('../../render/capture/probeMediaMetadata', () => ({
+  probeMediaMetadata: () => Promise.resolve({ durationMs: 3000 }),
+}))
+
+const file = (name: string, type = '') => new File(['bytes'], name, { type })
+
+/** The shell grants every file but those named "locked". */
+function open(props: EditorProps = {}, stash?: 'works' | 'full') {
+  installShell({
+    capabilities: { pickLocalMedia: true },
+    grantDroppedMedia: files =>
+      Promise.resolve(
+        files.map(({ name, type }) =>
+          name.startsWith('locked')
+            ? null
+            : { id: name, name, sizeBytes: 5, mimeType: type, url: `tovu-local://${name}` },
+        ),
+      ),
+    stashMedia: ({ name, mimeType }) => {
+      if (stash === 'full') return Promise.resolve({ ok: false, reason: 'disk-full', freeBytes: 10 })
+      const kept = { id: 'stash', name, mimeType, sizeBytes: 5, url: 'tovu-local://stash' }
+      return Promise.resolve(
+        stash ? { ok: true, file: kept, relPath: `stash/${name}` } : { ok: false, reason: 'x' },
+      )
+    },
+  } as Parameters<typeof installShell>[0])
+  const opened = editorWith(props)
+  const notices = useNotices()
+  const imports = opened.run(() => useMediaImport(opened.editor, notices))
+  return { ...opened, notices, ...imports, shelved: () => opened.editor.shelf.items.value }
+}
+
+test('dropped files line up on their layer; sound goes to a layer for sound', async () => {
+  const { comp, importMediaFiles, toasts } = open()
+  const track = comp.addTrack('video')
+  if (!track) throw new Error('no layer')
+  const files = [
+    file('a.mp4', 'video/mp4'),
+    file('s.mp3', 'audio/mpeg'),
+    file('b.png', 'image/png'),
+    file('C.MOV'),
+  ]
+  await importMediaFiles(files, { track, atMs: 10_000 })
+  const placed = comp.composition.clips.map(clip => {
+    return [clip.label, comp.trackKindOf(clip.trackId), clip.startMs, clip.durationMs]
+  })
+  expect(placed).toEqual([
+    ['a.mp4', 'video', 10_000, 3000],
+    ['s.mp3', 'audio', 13_000, 3000],
+    ['b.png', 'video', 16_000, 4000],
+    ['C.MOV', 'video', 20_000, 3000],
+  ])
+  expect(toasts).toEqual(['4 added to your timeline'])
+
+  await importMediaFiles([file('d.mp4', 'video/mp4')], { track, atMs: 11_000 })
+  expect(comp.composition.clips.at(-1)).toMatchObject({ startMs: 11_000 })
+  expect(comp.composition.clips.at(-1)?.trackId).not.toBe(track.id)
+})
+
+test('what is no media is refused, and what exists only in this window is named', async () => {
+  const { importMediaFiles, toasts, shelved, notices } = open(
+    { uploadRecording: () => Promise.resolve(null) },
+    'full',
+  )
+  await importMediaFiles([file('notes.txt', 'text/plain')])
+  await importMediaFiles([file('notes.txt', 'text/plain'), file('locked.mp4', 'video/mp4')])
+  expect(shelved()).toMatchObject([{ orgFileId: 'local:locked.mp4:5' }])
+  expect(notices.diskFull.value).toEqual({ name: 'locked.mp4', freeBytes: 10 })
+  expect(toasts).toEqual([
+    'Drop video, audio or image files',
+    '1 file(s) skipped — not video, audio or images',
+    '1 added to your media',
+    expect.stringContaining('1 file(s) stayed on this computer'),
+  ])
+})
+
+test('a captured frame is kept and uploaded; a failed upload of a kept one is no loss', async () => {
+  const outcomes = [{ orgFileId: 'file-1' }, null]
+  const opened = open({ uploadRecording: () => Promise.resolve(outcomes.shift()) })
+  const { editor, notices, pageUrlOf, shelved, toasts } = opened
+  const { addCapturedFrame } = useMediaAdding(editor, notices, pageUrlOf)
+  await addCapturedFrame({ blob: new Blob(['png']), atMs: 83_450 })
+  await addCapturedFrame({ blob: new Blob(['png']), atMs: 0 })
+  expect(shelved()).toMatchObject([
+    { orgFileId: 'file-1', label: 'Frame 01:23.4' },
+    { orgFileId: 'local:frame-00000.png:3', label: 'Frame 00:00.0' },
+  ])
+  expect(toasts).toEqual([
+    '📸 Frame saved to your media',
+    'Frame saved — the upload failed, so export may skip it',
+  ])
+})
+
+test('library tiles land where they are dropped, and other texts nowhere', () => {
+  const { comp, editor, notices, pageUrlOf } = open()
+  const { dropLibraryItem } = useMediaAdding(editor, notices, pageUrlOf)
+  const main = comp.mainTrack
+  if (!main) throw new Error('no main layer')
+  const media = { orgFileId: 'song', mimeType: 'audio/mpeg', durationMs: 2000 }
+  for (const data of [JSON.stringify({ kind: 'file', media }), 'null', '{"kind":"file"}', 'words']) {
+    dropLibraryItem({ track: main, atMs: -20, data })
+  }
+  expect(comp.composition.clips).toMatchObject([{ orgFileId: 'song', startMs: 0, durationMs: 2000 }])
+  expect(comp.trackKindOf(comp.composition.clips[0]?.trackId ?? '')).toBe('audio')
+})
