@@ -3,7 +3,7 @@ import vuetify from 'vite-plugin-vuetify'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { makeFootage, servePage } from './editor/preview/testing/browserCommands.js'
-import { renderFrame } from './editor/render/testing/renderCommand.js'
+import * as renderCommands from './editor/render/testing/renderCommand.js'
 import { findBrowser } from './platform/findBrowser.js'
 
 const browserTests = '**/*.browser.test.ts'
@@ -52,7 +52,7 @@ export default defineConfig({
               },
             }),
             instances: [{ browser: 'chromium' }],
-            commands: { makeFootage, servePage, renderFrame },
+            commands: { makeFootage, servePage, ...renderCommands },
           },
         },
       },

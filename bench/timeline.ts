@@ -24,12 +24,15 @@ async function measureTimeline(): Promise<Figure[]> {
   try {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
     await page.goto(server.resolvedUrls?.local[0] ?? '')
-    await page.waitForFunction('window.openedMs')
-    const openedMs = Number(await page.evaluate('window.openedMs'))
+    await page.waitForFunction('window.openTimeline')
+    const spentMs = await processorTime(page)
+    const before = await spentMs('TaskDuration')
+    await page.evaluate('openTimeline()')
+    const openedMs = (await spentMs('TaskDuration')) - before
     await page.locator('.ect-frame[style*="data:"]').first().waitFor()
     return [
       { name: 'timeline: open 1,000 clips', value: openedMs, unit: 'ms', budget: 500 },
-      ...(await measureGestures(page)),
+      ...(await measureGestures(page, () => spentMs('ScriptDuration'))),
     ]
   } finally {
     await browser.close()
@@ -38,14 +41,17 @@ async function measureTimeline(): Promise<Figure[]> {
   }
 }
 
-async function measureGestures(page: Page): Promise<Figure[]> {
+/** Reads how long the page itself was at work, so that a busy machine doesn't count. */
+async function processorTime(page: Page) {
   const session = await page.context().newCDPSession(page)
-  // The page's own time on the processor, so that a busy machine doesn't count.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })
-  async function scriptMs(): Promise<number> {
+  return async (kind: 'ScriptDuration' | 'TaskDuration') => {
     const { metrics } = await session.send('Performance.getMetrics')
-    return 1000 * (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? NaN)
+    return 1000 * (metrics.find(({ name }) => name === kind)?.value ?? NaN)
   }
+}
+
+async function measureGestures(page: Page, scriptMs: () => Promise<number>): Promise<Figure[]> {
   async function scriptPerFrame(name: string, step: (frame: number) => Promise<void>): Promise<Figure[]> {
     const taken: number[] = []
     for (let frame = 0; frame < FRAMES; frame++) {

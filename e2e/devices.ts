@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
@@ -18,7 +19,7 @@ export async function sharedAccount() {
       const env = { TOVU_API_BASE: cloud.baseUrl, ...options.env }
       if (options.dataDir) return startApp({ ...options, env })
       const dataDir = mkdtempSync(join(tmpdir(), 'tovu-device-'))
-      onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 }))
+      onTestFinished(() => rm(dataDir, { recursive: true, force: true, maxRetries: 5 }))
       const { body } = await cloud.send('POST', '/auth/login', { email: person.email, password })
       const session = JSON.stringify({ refreshToken: body.refreshToken, user: body.user, orgId: person.org })
       writeFileSync(join(dataDir, 'tovu-mallo-store.json'), JSON.stringify({ 'tovu-mallo-session': session }))

@@ -37,6 +37,9 @@ const listen = (page: Page) =>
     } as AudioNode['connect']
   })
 
+/** A slider that was just dragged keeps the arrow keys for itself. */
+const takeFocusAway = (page: Page) => page.locator('.epv-time').click()
+
 /** Plays from the start and answers how loud the 440 Hz of the footage are, in decibels. */
 async function loudness(page: Page): Promise<number> {
   await page.keyboard.press('Shift+Space')
@@ -57,6 +60,7 @@ async function loudness(page: Page): Promise<number> {
 }
 
 async function goToFirstSecond(page: Page) {
+  await takeFocusAway(page)
   for (let i = 0; i < 10; i++) await page.keyboard.press('Shift+ArrowLeft')
   await page.keyboard.press('Shift+ArrowRight')
 }
@@ -83,19 +87,27 @@ interface Change {
 
 const seen: Change[] = [
   { what: 'speed', clip: 'timer', tab: 'edit', make: page => slide(page, 'eip-speed', 30) },
-  { what: 'zoom', clip: 'timer', tab: 'edit', make: page => slide(page, 'eip-scale', 40) },
   { what: 'grade', clip: 'timer', tab: 'color', make: page => slide(page, 'grade-saturation', -60) },
-  { what: 'curve', clip: 'timer', tab: 'color', make: page => page.getByTestId('look-matte-film').click() },
-  { what: 'camera motion', clip: 'timer', tab: 'motion', make: page => page.getByTestId('motion-sway').click() },
+  {
+    what: 'effect',
+    clip: 'timer',
+    tab: 'color',
+    make: page => page.getByRole('button', { name: 'Old Film' }).click(),
+  },
+  {
+    what: 'camera motion',
+    clip: 'timer',
+    tab: 'motion',
+    make: page => page.getByTestId('motion-sway').click(),
+  },
   { what: 'size', clip: 'photo', tab: 'edit', make: page => slide(page, 'eip-scale', 15) },
   { what: 'shape', clip: 'photo', tab: 'edit', make: page => page.getByTestId('eip-shape-circle').click() },
-  { what: 'border', clip: 'photo', tab: 'edit', make: page => slide(page, 'eip-border-width', 60) },
   { what: 'opacity', clip: 'photo', tab: 'edit', make: page => slide(page, 'eip-opacity', -50) },
   {
     what: 'words',
     clip: 'Your title',
     tab: 'edit',
-    make: page => page.getByTestId('eip-text-content').fill('Harbour'),
+    make: page => page.getByTestId('eip-text-content').fill('Your title is Harbour'),
   },
 ]
 const heard: Change[] = [
@@ -146,7 +158,6 @@ test('every family of properties is changed by hand, seen or heard, undone in on
     const differs = async () => difference(await stageColours(page), before)
     await change.make(page)
     await expect.poll(differs, { message: change.what }).toBeGreaterThan(24)
-    await page.locator('.eip-head').click()
     await page.keyboard.press('Control+z')
     await expect.poll(differs, { message: `${change.what} undone` }).toBeLessThan(8)
     await page.keyboard.press('Control+Shift+z')

@@ -6,7 +6,6 @@ import { sharedAccount } from './devices'
 const clips = (page: Page) => page.locator('[data-testid^="etl-clip-"]')
 const saved = (page: Page) => page.getByText('Saved just now')
 const openTile = (page: Page, name: string) => page.getByRole('option', { name, exact: true }).dblclick()
-const shot = (page: Page, name: string) => page.screenshot({ path: `/tmp/w11/shots/${name}.png` })
 
 async function newVideo(page: Page, name: string) {
   await page.getByRole('button', { name: 'New project' }).first().click()
@@ -16,6 +15,7 @@ async function newVideo(page: Page, name: string) {
 }
 
 async function addTitle(page: Page) {
+  await page.setViewportSize({ width: 1280, height: 800 }) // with room for all tabs of the library
   const before = await clips(page).count()
   await page.getByTestId('elp-tab-text').click()
   await page.getByText('Title', { exact: true }).first().click()
@@ -80,7 +80,6 @@ test('a project goes from one device to the other and back', async () => {
 test('of two copies that drifted apart a person plays both and keeps one', async () => {
   const { desk, laptop } = await twoDevices()
   await driftedApart({ desk, laptop })
-  await shot(desk.page, 'recovery')
   const opened: Page[] = []
   desk.context.on('page', page => opened.push(page))
   await desk.page.getByTestId('veh-recovery-compare').click()
@@ -88,13 +87,54 @@ test('of two copies that drifted apart a person plays both and keeps one', async
   const [mine, cloud] = opened as [Page, Page]
   await mine.getByText('The copy on this device').waitFor()
   await cloud.getByText('The copy in the cloud').waitFor()
-  await shot(mine, 'compare-mine')
-  await shot(cloud, 'compare-cloud')
   expect(await clips(mine).count()).toBe(3)
   expect(await clips(cloud).count()).toBe(2)
   await mine.getByTestId('veh-compare-use').click()
   await mine.getByTestId('veh-adopt-go').click()
   await mine.getByText('This version is now the project').waitFor()
-  await shot(mine, 'adopted')
   await expect.poll(() => cloud.isClosed()).toBe(true)
+})
+
+test('what a crash kept from the cloud is offered again, and both versions can live on', async () => {
+  const account = await sharedAccount()
+  const crashed = await account.device()
+  await newVideo(crashed.page, 'Trip')
+  await addTitle(crashed.page)
+  await save(crashed.page)
+  await cutOff(crashed.page)
+  await addTitle(crashed.page)
+  await crashed.page
+    .getByText('the server hasn’t confirmed')
+    .or(crashed.page.getByText('Retry now'))
+    .waitFor()
+  await crashed.kill()
+
+  const { page, context, process } = await account.device({ dataDir: crashed.dataDir })
+  await page.getByText('closed unexpectedly').waitFor()
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await page.getByText('Unsaved changes found on this device').waitFor()
+  const windows: Page[] = []
+  context.on('page', opened => windows.push(opened))
+  await page.getByTestId('veh-recovery-compare').click()
+  await expect.poll(() => windows.length, { timeout: 20_000 }).toBe(2)
+  const [mine] = windows as [Page, Page]
+  await mine.getByTestId('veh-compare-fork').click()
+  await expect.poll(() => mine.getByTestId('veh-fork-name').getByRole('textbox').inputValue()).toBe('Trip v2')
+  await mine.getByTestId('veh-fork-go').click()
+  await mine.getByText('Saved as “Trip v2”').waitFor()
+
+  // The window closes only when the last edit is in the cloud.
+  await mine.route(/video-projects/, async route => {
+    await new Promise(resolve => setTimeout(resolve, 1500))
+    await route.continue()
+  })
+  await addTitle(mine)
+  await mine.close({ runBeforeUnload: true })
+  await mine.getByText('Saving your changes…').waitFor()
+  await expect.poll(() => mine.isClosed(), { timeout: 15_000 }).toBe(true)
+  expect(process.exitCode).toBeNull()
+  await page.reload()
+  await openTile(page, 'Trip v2')
+  await clips(page).nth(2).waitFor()
+  expect(await clips(page).count()).toBe(3)
 })

@@ -112,12 +112,16 @@ function installHost(
   }
 
   // The browser gives a closing page half a second, too little for a large project. So before the shell
-  // closes a window, the page is told and may send all it has; what comes later goes the one way still open.
+  // closes a window, the page is told, may send all it has and name what it still has to finish; what comes
+  // later goes the one way still open.
   let toldToLeave = false
   async function leave(): Promise<void> {
     if (toldToLeave) return
-    page.dispatchEvent(new Event('pagehide'))
+    const unfinished: Promise<unknown>[] = []
+    const waitUntil = (work: Promise<unknown>) => void unfinished.push(work)
+    page.dispatchEvent(Object.assign(new Event('pagehide'), { waitUntil }))
     toldToLeave = true
+    await Promise.allSettled(unfinished)
     while (posting || posts.size > 0) await Promise.allSettled(posts)
   }
   page.addEventListener(

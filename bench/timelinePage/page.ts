@@ -48,10 +48,11 @@ const comp = createCompositionStore()
 comp.loadComposition({ width: 1920, height: 1080, fps: 30, snapMode: true, tracks, clips })
 const playback = createPlaybackClock(computed(() => comp.durationMs))
 
-const startMs = performance.now()
-createApp({ render: () => h(EditorTimeline, { comp, playback }) })
-  .use(createInterface())
-  .mount('#app')
-requestAnimationFrame(() =>
-  setTimeout(() => Object.assign(window, { openedMs: performance.now() - startMs })),
-)
+async function openTimeline(): Promise<void> {
+  createApp({ render: () => h(EditorTimeline, { comp, playback }) })
+    .use(createInterface())
+    .mount('#app')
+  await new Promise(requestAnimationFrame)
+  await new Promise(resolve => setTimeout(resolve)) // by then the first frame is drawn
+}
+Object.assign(window, { openTimeline })

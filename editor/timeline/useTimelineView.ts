@@ -39,6 +39,8 @@ export function useTimelineView(
   const viewportHeight = ref(ASSUMED_HEIGHT)
   const scrollLeft = ref(0)
   const scrollTop = ref(0)
+  /** The rows are drawn only now: to measure around them would lay them all out for nothing. */
+  const isMeasured = ref(false)
 
   const ownerWindow = () => ownerWindowOf(scroller.value)
   const width = computed(() => laneWidth(comp.durationMs, pxPerSec.value, viewportWidth.value))
@@ -119,6 +121,7 @@ export function useTimelineView(
     const element = scroller.value
     if (!element) return
     measure()
+    isMeasured.value = true
     element.addEventListener('scroll', onScroll, { passive: true })
     element.addEventListener('wheel', onWheel, { passive: false })
     const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(measure)
@@ -148,6 +151,7 @@ export function useTimelineView(
     pxPerSec,
     viewportWidth,
     scrollLeft,
+    isMeasured,
     laneWidth: width,
     drawnMs,
     drawnY,

@@ -1,14 +1,7 @@
 import { computed, ref, shallowRef, type Ref } from 'vue'
 import { ContentApi, musicStreamPath, type MusicProvider, type MusicTrack } from '../../services/contentApi'
+import type { MusicLibrary, MusicLicence } from '../../panels/library/music/musicLibrary'
 import { useEditorMedia } from '../../services/editorMedia'
-
-export interface MusicLicence {
-  label: string
-  url: string | null
-  credit: string | null
-}
-
-export type MusicLibrary = ReturnType<typeof useMusicLibrary>
 
 const pageSize = 200
 const filterPauseMs = 300
@@ -130,5 +123,5 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
       urls.clear()
       loadedFor = null
     },
-  }
+  } satisfies MusicLibrary & Record<string, unknown>
 }

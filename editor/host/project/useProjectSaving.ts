@@ -61,6 +61,7 @@ export function useProjectSaving({ editor, notify }: Options) {
     lastSnapshot.value = snapshot
     queueSave()
     if (!session.projectFileId.value) void flush() // the first change of a new video creates its project
+    else void session.vaultNow() // the editor has waited for the end of the burst already
   }
   function rename(name: string): void {
     session.projectName.value = name
@@ -79,7 +80,11 @@ export function useProjectSaving({ editor, notify }: Options) {
   })
 
   const startLastSave = () => void flush()
-  const keepOnDevice = () => void session.vaultNow()
+  /** The device has the copy first. The application's own quit also waits a little for the cloud. */
+  function keepOnDevice(event: Event & { waitUntil?: (work: Promise<unknown>) => void }): void {
+    void session.vaultNow()
+    event.waitUntil?.(flush())
+  }
   window.addEventListener('beforeunload', startLastSave)
   window.addEventListener('pagehide', keepOnDevice)
   onScopeDispose(() => {

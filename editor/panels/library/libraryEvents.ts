@@ -1,4 +1,5 @@
 import type { ShelfItem } from '../../model/types'
+import type { MusicTrack } from '../../services/contentApi'
 import type { FxApplyRequest } from './effects/fxCards'
 import type { LibraryItem } from './libraryItems'
 
@@ -13,6 +14,8 @@ export interface PickedFile {
 
 export interface LibraryEvents {
   'add-media': [item: LibraryItem]
+  'add-music': [track: MusicTrack]
+  'preview-track': [track: MusicTrack]
   'add-text': [preset: string]
   'add-shape': [preset: string]
   'apply-fx': [request: FxApplyRequest]

@@ -1,5 +1,6 @@
 export const LIBRARY_TABS = [
   { value: 'media', label: 'Media', icon: 'mdi-image-multiple-outline' },
+  { value: 'music', label: 'Music', icon: 'mdi-music-note' },
   { value: 'text', label: 'Text', icon: 'mdi-format-text' },
   { value: 'shapes', label: 'Shapes', icon: 'mdi-shape-outline' },
   { value: 'effects', label: 'Effects', icon: 'mdi-auto-fix' },

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
@@ -7,37 +8,90 @@ import { promisify } from 'node:util'
 /** Plain JavaScript, since the test runner's configuration loads it. */
 
 const run = promisify(execFile)
+const media = 'dist/test-media'
 
 /**
- * Renders one frame of a plan that a page has prepared, and answers it as a base64 PNG. Media are files of the test
- * server.
+ * Renders some frames of a plan that a page has prepared, and answers them as base64 PNGs in the order asked for. Media
+ * are files of the test server.
  *
  * @param {unknown} _context
  * @param {import('../../../bridge/renderPlan').RenderPlan} plan
- * @param {number} frame
+ * @param {number[]} frames
  */
-export async function renderFrame(_context, plan, frame) {
-  const folder = await mkdtemp(join(tmpdir(), 'tovu-frame-'))
+export async function renderFrames(_context, plan, frames) {
+  const folder = await mkdtemp(join(tmpdir(), 'tovu-frames-'))
   try {
     const files = plan.sources.map(({ url }, i) => (url ? resolve(`.${url}`) : join(folder, `${i}.png`)))
     for (const [i, { data }] of plan.sources.entries()) {
       if (data) await writeFile(files[i] ?? '', data, 'base64')
     }
     for (const { id, cube } of plan.luts ?? []) await writeFile(join(folder, `${id}.cube`), cube)
-    const [chunk] = plan.chunks
-    if (!chunk) throw new Error('a plan without a picture')
-    const graph = chunk.filterComplex.replace(/\{\{lut:([^}]*)\}\}/g, '$1.cube')
-    const only = `select=eq(n\\,${frame}),scale=in_color_matrix=bt709:flags=accurate_rnd+full_chroma_int,format=rgb24`
-    await writeFile(join(folder, 'graph'), `${graph};${chunk.out}${only}[shown]`)
-    const inputs = chunk.inputs.flatMap(({ source, seekS = 0, durS = 0, loopImage, decoder }) => [
-      ...(loopImage ? ['-loop', '1', '-framerate', String(plan.fps)] : ['-ss', String(seekS)]),
-      ...(decoder ? ['-c:v', decoder] : []),
-      ...['-t', String(durS), '-i', files[source] ?? ''],
-    ])
-    const output = ['-filter_complex_script', 'graph', '-map', '[shown]', '-frames:v', '1', 'frame.png']
-    await run('ffmpeg', ['-v', 'error', ...inputs, ...output], { cwd: folder })
-    return await readFile(join(folder, 'frame.png'), 'base64')
+
+    let first = 0
+    /** @type {Map<number, string>} */
+    const pictures = new Map()
+    const chunks = plan.chunks.map((chunk, i) => {
+      const start = first
+      first += chunk.frames
+      const wanted = [...new Set(frames)].filter(frame => frame >= start && frame < first)
+      return { chunk, i, start, wanted: wanted.sort((a, b) => a - b) }
+    })
+    await Promise.all(
+      chunks.map(async ({ chunk, i, start, wanted }) => {
+        if (wanted.length === 0) return
+        const graph = chunk.filterComplex.replace(/\{\{lut:([^}]*)\}\}/g, '$1.cube')
+        const chosen = wanted.map(frame => `eq(n,${frame - start})`).join('+')
+        const shown = 'scale=in_color_matrix=bt709:flags=accurate_rnd+full_chroma_int,format=rgb24'
+        await writeFile(join(folder, `graph-${i}`), `${graph};${chunk.out}select='${chosen}',${shown}[shown]`)
+        const inputs = chunk.inputs.flatMap(({ source, seekS = 0, durS = 0, loopImage, decoder }) => [
+          ...(loopImage ? ['-loop', '1', '-framerate', String(plan.fps)] : ['-ss', String(seekS)]),
+          ...(decoder ? ['-c:v', decoder] : []),
+          ...['-t', String(durS), '-i', files[source] ?? ''],
+        ])
+        const picked = ['-fps_mode', 'passthrough', '-frames:v', String(wanted.length), `shown-${i}-%d.png`]
+        const graphOf = ['-filter_complex_script', `graph-${i}`, '-map', '[shown]']
+        await run('ffmpeg', ['-v', 'error', ...inputs, ...graphOf, ...picked], { cwd: folder })
+        for (const [place, frame] of wanted.entries()) {
+          pictures.set(frame, await readFile(join(folder, `shown-${i}-${place + 1}.png`), 'base64'))
+        }
+      }),
+    )
+    return frames.map(frame => pictures.get(frame) ?? '')
   } finally {
     await rm(folder, { recursive: true })
   }
+}
+
+/**
+ * Makes a clip from a picture source of FFmpeg, once, and answers its address on the test server.
+ *
+ * @param {unknown} _context
+ * @param {string} name
+ * @param {string} source
+ */
+export async function makeFilm(_context, name, source) {
+  const file = join(media, name)
+  if (existsSync(file)) return `/${file}`
+  await mkdir(media, { recursive: true })
+  const unfinished = join(media, `unfinished-${process.pid}-${name}`)
+  const colours = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
+  await run('ffmpeg', [
+    ...['-v', 'error', '-y', '-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', 'anullsrc', '-shortest'],
+    ...['-vf', 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p', ...colours],
+    ...['-c:v', 'libx264', '-qp', '6', '-preset', 'veryfast', '-g', '15', '-bf', '0', unfinished],
+  ])
+  await rename(unfinished, file)
+  return `/${file}`
+}
+
+/**
+ * Keeps a picture of what a test found, for people to look at.
+ *
+ * @param {unknown} _context
+ * @param {string} name
+ * @param {string} png
+ */
+export async function keepPicture(_context, name, png) {
+  await mkdir('dist/differences', { recursive: true })
+  await writeFile(join('dist/differences', `${name.replace(/[^\w -]/g, '_')}.png`), png, 'base64')
 }

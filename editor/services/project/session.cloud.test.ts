@@ -229,3 +229,43 @@ test('a refused visibility goes back to what it was', async () => {
   expect(await page.session.setVisibility(cloud.orgId, 'public')).toBeNull()
   expect(page.session.visibility.value).toBe('public')
 })
+
+test('what another window saved is taken up, except over edits of its own', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  const other = await openPage(device, cloud.connection)
+  await other.session.openProject(cloud.orgId, fileId, 'Trip')
+  await save(other, cloud.orgId, 'two')
+
+  const { session } = page
+  session.queueSave(cloud.orgId, () => snapshot('mine'))
+  await session.openProject(cloud.orgId, fileId, 'Trip', { refresh: true })
+  expect(session.restoredComposition.value).toBeNull() // still the new project that was begun here
+  await session.openProject(cloud.orgId, fileId, 'Trip', { refresh: 'discard' })
+  expect(titleOf(session.restoredComposition.value)).toBe('two')
+  expect(titleOf((await session.readVaultCopy())?.payload.composition)).toBe('mine')
+  expect(session.open.value).toBe(true)
+  expect(session.reloading.value).toBe(false)
+})
+
+test('a project that is left for another one is closed and saved first', async () => {
+  const { cloud, page } = await start()
+  const { session } = page
+  newProject(page, 'First')
+  await save(page, cloud.orgId, 'one')
+  const first = session.projectFileId.value ?? ''
+  await session.leave()
+  newProject(page, 'Second')
+  await save(page, cloud.orgId, 'other')
+  session.queueSave(cloud.orgId, () => snapshot('last words'))
+  const second = session.projectFileId.value
+  const openStates: boolean[] = []
+  watch(session.open, isOpen => openStates.push(isOpen), { flush: 'sync' })
+
+  expect(await session.openProject(cloud.orgId, first, 'First')).toBeNull()
+  expect(openStates).toEqual([false, true]) // or the editor would go on showing the second one
+  expect(titleOf((await cloudCopy(cloud, second)).composition)).toBe('last words')
+  expect(await cloud.ask('GET', `/video-editor/video-projects/${second}/lease`)).toEqual({ holder: null })
+})

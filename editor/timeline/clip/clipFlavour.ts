@@ -21,7 +21,6 @@ export function clipFlavour(clip: EditorClip, trackKind: TrackKind | null): Clip
 export function aiPlaceholder(clip: EditorClip): { icon: string; text: string; busy: boolean } | null {
   const isVideo = clip.sourceType === 'ai-video'
   if (!isVideo && clip.sourceType !== 'ai-image') return null
-  if (clip.ai?.status === 'done') return null
   if (clip.ai?.status === 'generating')
     return { icon: 'mdi-loading mdi-spin', text: 'Generating…', busy: true }
   const kind = isVideo ? 'AI video' : 'AI image'

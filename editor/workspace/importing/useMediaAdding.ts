@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import { isAudioMime } from '../../model/media'
+import { clipEndMs, isAudioMime } from '../../model/media'
 import { clockLabel } from '../../model/time'
 import type { EditorTrack, ShelfItem } from '../../model/types'
 import type { LibraryDragData } from '../../panels/library/libraryItems'
@@ -73,12 +73,24 @@ export function useMediaAdding(
     } else showToast('📸 Frame saved to your media')
   }
 
+  /** What clicks put in while the playhead stood still. */
+  let row: { playheadMs: number; clipIds: string[] } = { playheadMs: 0, clipIds: [] }
+
+  /** Items clicked one after another line up in that order, for as long as the playhead stays. */
+  function placeInRow(trackId: string): number {
+    const playheadMs = playback.playheadMs.value
+    if (row.playheadMs !== playheadMs) row = { playheadMs, clipIds: [] }
+    const last = row.clipIds.map(id => comp.clipById(id)).findLast(clip => clip?.trackId === trackId)
+    return last ? clipEndMs(last) : playheadMs
+  }
+
   function addShelfItemAtPlayhead(item: ShelfItem): void {
-    const atMs = playback.playheadMs.value
     const isSound = isAudioMime(item.mimeType)
     comp.asOneStep(() => {
       const track = isSound ? comp.ensureAudioTrack() : comp.mainTrack
-      if (track) comp.addFileClip(track.id, mediaOf(shelf.knownItem(item)), atMs)
+      if (!track) return
+      const clip = comp.addFileClip(track.id, mediaOf(shelf.knownItem(item)), placeInRow(track.id))
+      row.clipIds.push(clip.id)
     })
     showToast(isSound ? 'Added to the audio layer' : 'Added to the timeline')
   }

@@ -110,3 +110,22 @@ test('library tiles land where they are dropped, and other texts nowhere', () =>
   expect(comp.composition.clips).toMatchObject([{ orgFileId: 'song', startMs: 0, durationMs: 2000 }])
   expect(comp.trackKindOf(comp.composition.clips[0]?.trackId ?? '')).toBe('audio')
 })
+
+test('tiles clicked one after another line up in that order, from where the playhead stands', () => {
+  const { comp, editor, notices, pageUrlOf } = open()
+  const { addShelfItemAtPlayhead } = useMediaAdding(editor, notices, pageUrlOf)
+  const click = (orgFileId: string) =>
+    addShelfItemAtPlayhead({ orgFileId, mimeType: 'video/mp4', durationMs: 3000, label: orgFileId })
+  const story = () => comp.clipsOf(comp.mainTrack?.id ?? '').map(({ label }) => label)
+  click('a')
+  click('b')
+  click('c')
+  expect(story()).toEqual(['a', 'b', 'c'])
+  comp.undo()
+  click('d')
+  expect(story()).toEqual(['a', 'b', 'd'])
+  editor.playback.seek(3100) // near the start of "b"
+  click('e')
+  click('f')
+  expect(story()).toEqual(['a', 'e', 'f', 'b', 'd'])
+})

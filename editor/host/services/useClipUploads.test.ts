@@ -1,0 +1,76 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { installEditorShell } from '../../services/editorShell'
+import { useEditorSession } from '../../services/project/useEditorSession'
+import { capturesFolderPath } from './mediaServices'
+import { useClipUploads } from './useClipUploads'
+
+const uploads: string[] = []
+let finish: ((result: object) => void)[] = []
+vi.mock('../../services/project/uploads/uploadOrgFile', () => ({
+  uploadOrgFile: (_org: string, file: File) => {
+    uploads.push(file.name)
+    return new Promise(resolve => finish.push(resolve))
+  },
+}))
+
+const session = useEditorSession()
+const scope = effectScope()
+const applyReplacement = vi.fn()
+const chosen = new File(['x'], 'new.mp4', { type: 'video/mp4' })
+const notify = vi.fn()
+const open = () =>
+  scope.run(() =>
+    useClipUploads({
+      orgId: () => 'org',
+      editor: () => ({ applyReplacement, comp: { clipById: () => undefined } }) as never,
+      notify,
+      chooseFile: async () => chosen,
+    }),
+  ) as ReturnType<typeof useClipUploads>
+const transfer = (id: string) => session.mediaTransfers.value.find(candidate => candidate.id === id)
+const succeed = (fileId: string) => finish.shift()?.({ success: true, fileId })
+
+beforeEach(() => {
+  uploads.length = 0
+  finish = []
+  session.mediaTransfers.value = []
+  installEditorShell({ platform: 'desktop', connection: { apiBase: '' }, capabilities: {} })
+  vi.stubGlobal('fetch', async (url: string) =>
+    url.endsWith('gone') ? new Response(null, { status: 410 }) : new Response('bytes'),
+  )
+})
+afterEach(() => vi.unstubAllGlobals())
+
+test('clips of this device go up one after another, and one that is gone holds up nothing', async () => {
+  const { uploadToCloud } = open()
+  const item = (id: string) => ({ id: `local:${id}`, url: `tovu-local://${id}`, name: `${id}.mp4` })
+  const running = uploadToCloud([item('a'), item('gone'), item('b')])
+  await uploadToCloud([item('a'), item('b')]) // both are on their way
+  await vi.waitFor(() => expect(uploads).toEqual(['a.mp4']))
+  succeed('file-a')
+  await vi.waitFor(() => expect(uploads).toEqual(['a.mp4', 'b.mp4']))
+  expect(transfer('local:gone')).toMatchObject({ status: 'failed', error: 'The file isn’t where it was.' })
+  succeed('file-b')
+  await running
+  expect(transfer('local:b')).toMatchObject({ status: 'done', orgFileId: 'file-b' })
+})
+
+test('a replaced source plays at once, and its upload can be tried again', async () => {
+  const { replaceClipSource } = open()
+  const running = replaceClipSource({ clipId: 'clip', previousId: null, unresolved: null })
+  await vi.waitFor(() => expect(finish).toHaveLength(1))
+  const placeholderId = applyReplacement.mock.lastCall?.[0].orgFileId as string
+  expect(placeholderId).toMatch(/^pending-\d+-[a-z\d]{6}$/)
+  finish.shift()?.({ success: false, error: 'No room', retryable: false })
+  await running
+  expect(transfer(placeholderId)).toMatchObject({ status: 'failed', error: 'No room' })
+  session.retryMediaUpload(placeholderId)
+  succeed('file-1')
+  await vi.waitFor(() => expect(session.realIdFor(placeholderId)).toBe('file-1'))
+})
+
+test.each([
+  [' Trip  / Day 1 ', 'Video Projects/Trip - Day 1/Captures'],
+  ['', 'Tovu-Mallo/Captures'],
+])('pictures made for "%s" go to %s', (name, folder) => expect(capturesFolderPath(name)).toBe(folder))
