@@ -138,6 +138,7 @@ test('every family of properties is changed by hand, seen or heard, undone in on
   const { page } = app
   await listen(page)
   await page.getByRole('button', { name: 'New project' }).first().click()
+  await page.getByTestId('ave-setup-create').click()
   await page.getByText('This device').first().click()
   const media = (name: string) => page.getByTestId('elp-media').filter({ hasText: name })
   await media('timer-10s.mp4').click()

@@ -48,10 +48,11 @@ const comp = createCompositionStore()
 comp.loadComposition({ width: 1920, height: 1080, fps: 30, snapMode: true, tracks, clips })
 const playback = createPlaybackClock(computed(() => comp.durationMs))
 
+/** The application around the timeline is there before it. */
+const app = createApp({ render: () => h(EditorTimeline, { comp, playback }) }).use(createInterface())
+
 async function openTimeline(): Promise<void> {
-  createApp({ render: () => h(EditorTimeline, { comp, playback }) })
-    .use(createInterface())
-    .mount('#app')
+  app.mount('#app')
   await new Promise(requestAnimationFrame)
   await new Promise(resolve => setTimeout(resolve)) // by then the first frame is drawn
 }

@@ -17,7 +17,7 @@ const sent: string[] = []
 const connect = (apiBase: string, token = 'secret') =>
   installEditorShell({
     ...{ platform: 'desktop', capabilities: {} },
-    connection: { apiBase, getAuthHeaders: () => (token ? { Authorization: `Bearer ${token}` } : {}) },
+    connection: { apiBase, getAuthHeaders: () => ({ Authorization: token && `Bearer ${token}` }) },
   })
 
 beforeEach(() => {

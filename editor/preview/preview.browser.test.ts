@@ -72,6 +72,20 @@ test('effects keep to the picture: its letterbox and round corners stay clear', 
   }, 5000)
 })
 
+test('colours that come apart leave no coloured strip at the edges', async () => {
+  const white =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360"><path fill="#fff" d="M0 0h640v360H0z"/></svg>'
+  const shown = await stageWith(comp => {
+    const srcUrl = `data:image/svg+xml,${encodeURIComponent(white)}`
+    addVideo(comp, srcUrl, { mimeType: 'image/svg+xml', effects: [{ type: 'aberration', amount: 1 }] })
+  })
+  await shown.show(0)
+  await vi.waitFor(async () => {
+    const picture = await shown.picture()
+    for (const x of [0.004, 0.5, 0.996]) expect(colorAt(picture, x, 0.5)).toEqual([255, 255, 255])
+  }, 3000)
+})
+
 test('two previews of a project, each at its own time, do not share an animated grade', async () => {
   const url = await makeFootage()
   const fill = (comp: CompositionStore) => {

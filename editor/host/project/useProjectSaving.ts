@@ -60,7 +60,8 @@ export function useProjectSaving({ editor, notify }: Options) {
   function onChanged(snapshot: SaveSnapshot): void {
     lastSnapshot.value = snapshot
     queueSave()
-    if (!session.projectFileId.value) void flush() // the first change of a new video creates its project
+    if (!session.projectFileId.value)
+      void flush() // the first change of a new video creates its project
     else void session.vaultNow() // the editor has waited for the end of the burst already
   }
   function rename(name: string): void {

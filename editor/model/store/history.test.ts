@@ -146,6 +146,15 @@ describe('live edits', () => {
     expect(clipOf(comp, 'M1').keyframes?.[0]?.grade).toBeUndefined()
   })
 
+  test('a keyframe can be neutral on a graded clip', () => {
+    comp.setClipColor('M1', grade(0.5))
+    comp.addKeyframe('M1', 500)
+    for (const neutral of [grade(0), null]) {
+      comp.setColorAt('M1', 500, neutral)
+      expect(comp.gradeAtPlayhead(clipOf(comp, 'M1'), 500)?.exposure).toBe(0)
+    }
+  })
+
   test('a caller that has recorded the state itself gets one step', () => {
     comp.pushHistory()
     comp.setClipColor('M1', grade(0.4))

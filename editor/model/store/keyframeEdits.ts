@@ -1,6 +1,6 @@
 import { KEYFRAME_MIN_GAP_MS } from '../limits'
 import { colorAt, fillAt } from '../look/fill'
-import { isNeutralGrade } from '../look/grade'
+import { GRADE_DEFAULTS, isNeutralGrade } from '../look/grade'
 import { layerEffectsAt } from '../look/layerEffects'
 import { shapeStyleAt, shapeStyleOf } from '../look/shapeStyle'
 import { EASING_BEZIERS, normalizeBezier } from '../motion/easing'
@@ -283,11 +283,13 @@ export function keyframeEdits(state: StoreState, values: ReturnType<typeof clipV
     },
 
     setColorAt(clipId: string, atMs: number, grade: ColorGrade | null, options: StepOption = {}): void {
-      const keyframe = edited(clipId, atMs)?.keyframe
-      if (!keyframe) return values.setClipColor(clipId, grade, options)
+      const found = edited(clipId, atMs)
+      if (!found) return values.setClipColor(clipId, grade, options)
       if (options.snapshot) history.record()
       else history.beforeLiveWrite()
-      assignFields(keyframe, { grade: grade && !isNeutralGrade(grade) ? grade : undefined })
+      // A keyframe without a grade shows that of the clip, so a neutral one is written down beside it.
+      const neutral = found.clip.color && { ...GRADE_DEFAULTS }
+      assignFields(found.keyframe, { grade: grade && !isNeutralGrade(grade) ? grade : neutral })
     },
 
     setEqAt(clipId: string, atMs: number, eq: AudioEq | null, options: StepOption = {}): void {

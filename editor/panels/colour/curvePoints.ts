@@ -1,4 +1,4 @@
-import { evalCurve, identityCurves, normalizeCurvePoints } from '../../model/look/toneCurve'
+import { evalCurve, identityCurves, isIdentityCurve, normalizeCurvePoints } from '../../model/look/toneCurve'
 import { clamp } from '../../model/numbers'
 import type { CurvePoint, GradeCurves } from '../../model/types'
 
@@ -18,7 +18,8 @@ export const isEndPoint = (points: readonly CurvePoint[], index: number) =>
 /** Adds a point on the curve, so that its shape stays. `index` is that of the point now at that place. */
 export function addPoint(points: readonly CurvePoint[], at: number): { points: CurvePoint[]; index: number } {
   const x = clamp(at, 0, 1)
-  const added = normalizeCurvePoints([...points, { x, y: evalCurve(points, x) }])
+  const y = isIdentityCurve(points) ? x : evalCurve(points, x) // an untouched curve changes nothing
+  const added = normalizeCurvePoints([...points, { x, y }])
   return { points: added, index: added.findIndex(point => Math.abs(point.x - x) <= SAME_PLACE) }
 }
 

@@ -27,6 +27,17 @@ function gradePrimitives(grade: ColorGrade): FilterPrimitive[] {
   ]
 }
 
+/** A picture that moves aside leaves an empty strip behind; there it shows what was there before. */
+function withoutGap(primitive: FilterPrimitive): FilterPrimitive[] {
+  if (primitive.tag !== 'feOffset') return [primitive]
+  const { in: still = '', result = '' } = primitive.attrs
+  const moved = `${result}m`
+  return [
+    { ...primitive, attrs: { ...primitive.attrs, result: moved } },
+    { tag: 'feComposite', attrs: { in: moved, in2: still, operator: 'over', result } },
+  ]
+}
+
 /**
  * Look effects on a picture of the stage. They blend whole pictures over it, and blur its edges into nothing;
  * at the end the picture gets its own outline back, with colour up to the edge.
@@ -43,7 +54,7 @@ function effectPrimitives(
     feImage: { x: String(area.x), y: String(area.y) },
     feTurbulence: { seed: String(area.frame) },
   }
-  const placed = chain.map(primitive => ({
+  const placed = chain.flatMap(withoutGap).map(primitive => ({
     ...primitive,
     attrs: { ...primitive.attrs, ...own[primitive.tag] },
   }))

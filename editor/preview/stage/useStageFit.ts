@@ -18,16 +18,26 @@ export function stageSizeWithin(room: Size, composition: Size, zoom: number): Si
     : { width: width * zoom, height: (width * zoom) / aspect }
 }
 
+/** How far something in the middle of the room has to move to begin on a whole pixel. */
+const toWholePixel = (room: number, size: number) => Math.round((room - size) / 2) - (room - size) / 2
+
 /** Keeps the stage fitted into its wrap, also while that is shown in another window. */
 export function useStageFit(comp: CompositionStore, wrap: Readonly<ShallowRef<HTMLElement | null>>) {
   const stageSize = shallowRef<Size>({ width: 640, height: 360 })
+  /** Between pixels the browser would leave a dark line at the edge of the footage. */
+  const stageShift = shallowRef({ left: 0, top: 0 })
   const zoom = ref(1)
 
   function fitStage() {
     const element = wrap.value
     const room = element && { width: element.clientWidth, height: element.clientHeight }
     const fitted = room && stageSizeWithin(room, comp.composition, zoom.value)
-    if (fitted) stageSize.value = fitted
+    if (!fitted) return
+    stageSize.value = fitted
+    stageShift.value = {
+      left: toWholePixel(room.width, fitted.width),
+      top: toWholePixel(room.height, fitted.height),
+    }
   }
 
   const observer = new ResizeObserver(fitStage)
@@ -43,5 +53,5 @@ export function useStageFit(comp: CompositionStore, wrap: Readonly<ShallowRef<HT
   watch(zoom, value => (zoom.value = clamp(value, STAGE_ZOOM_MIN, STAGE_ZOOM_MAX)), { flush: 'sync' })
   onScopeDispose(() => observer.disconnect())
 
-  return { stageSize, zoom, fitStage }
+  return { stageSize, stageShift, zoom, fitStage }
 }
