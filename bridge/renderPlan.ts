@@ -110,7 +110,7 @@ export const RENDER_FILTERS: readonly string[] = [
   ...['color', 'fps', 'trim', 'tpad', 'loop', 'reverse', 'setpts', 'settb', 'setsar', 'format', 'null'],
   ...['scale', 'pad', 'crop', 'rotate', 'perspective', 'displace', 'concat', 'xfade', 'split', 'overlay'],
   ...['blend', 'alphaextract', 'alphamerge', 'premultiply', 'unpremultiply', 'geq', 'eq', 'negate'],
-  ...['lut1d', 'lutrgb', 'colorchannelmixer', 'noise', 'gblur', 'unsharp', 'rgbashift', 'drawbox'],
+  ...['lut1d', 'lutrgb', 'colorchannelmixer', 'noise', 'gblur', 'convolution', 'rgbashift', 'drawbox'],
   ...[
     'anullsrc',
     'atrim',

@@ -178,4 +178,11 @@ test('every gesture does what its ghost showed, and is undone in one step', asyn
     () => dragFrom(page, (grip?.x ?? 0) + 8, (grip?.y ?? 0) + 30, 0, 120),
     ['Text', 'Video', expect.anything(), expect.anything(), ...overlay.slice(1, 3), ...sound],
   )
+
+  // ---- The browser would take this key for itself ----
+  const single = await shownOn(page)
+  await clip(page, 'tone-3s.mp3').click()
+  await page.keyboard.press('Control+d')
+  await expect.poll(() => shownOn(page)).toEqual([...single, '  tone-3s.mp3 at 240, 180 wide'])
+  await expectOneStep(single)
 })

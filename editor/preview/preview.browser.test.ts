@@ -126,12 +126,47 @@ test('a title is drawn with its effects from its first frame on', async () => {
   expect(await light()).toBeGreaterThan(20)
 })
 
+test('the effects of titles also work on shapes', async () => {
+  const shown = await stageWith(comp => {
+    const shape = comp.addShapeClip('rect', 0)
+    if (shape) comp.addFx(shape.id, 'dissolve', { atMs: 0, durationMs: 1000 })
+  })
+  const light = async () => (await shown.picture()).data.reduce((sum, value) => sum + value, 0)
+  await shown.show(0)
+  const before = await light()
+  await shown.show(2000)
+  expect(await light()).toBeGreaterThan(1.01 * before)
+})
+
+test('a shine crosses the letters of a title and nothing beside them', async () => {
+  const shown = await stageWith(comp => {
+    const title = comp.addTextClip('title', 0)
+    if (!title) throw new Error('no title')
+    comp.updateText(title.id, { content: '███', fontSizePct: 30, yPct: 50, color: '#203080' })
+    comp.addFx(title.id, 'shine', { atMs: 0, durationMs: 1000 })
+  })
+  await shown.show(500)
+  await vi.waitFor(async () => {
+    const picture = await shown.picture()
+    const [middle, side, above] = [
+      colorAt(picture, 0.5, 0.5),
+      colorAt(picture, 0.36, 0.5),
+      colorAt(picture, 0.5, 0.2),
+    ]
+    expect(middle[0]).toBeGreaterThan(side[0] + 80)
+    expect(side).toEqual(near([0x20, 0x30, 0x80]))
+    expect(above).toEqual([0, 0, 0])
+  }, 3000)
+})
+
 test('what is missing or unknown to the browser says so, and can be chosen only in the editor', async () => {
   const url = await makeFootage()
   const foreign = await makeFootage({ codec: 'mpeg4' })
   const fill = (comp: CompositionStore) => {
     addVideo(comp, url, { durationMs: 1000 })
     addVideo(comp, foreign, { startMs: 1000, durationMs: 1000, label: 'Old camera.avi' })
+    const scan = { startMs: 2000, durationMs: 1000, label: 'scan.tiff', mimeType: 'image/tiff' }
+    addVideo(comp, 'data:image/tiff,II', scan)
     comp.markUnresolved(`file-${url}`, { fileName: 'holiday.mov', reason: 'missing' })
   }
   const onReplaceSource = vi.fn()
@@ -141,11 +176,13 @@ test('what is missing or unknown to the browser says so, and can be chosen only 
   await vi.waitFor(() => expect(find(editor, 'epv-broken')?.textContent).toContain('holiday.mov'), 5000)
   find(editor, 'epv-broken')?.click()
   expect(onReplaceSource).toHaveBeenCalledExactlyOnceWith(editor.comp.composition.clips[0]?.id)
-  editor.playback.seek(1500)
-  await vi.waitFor(
-    () => expect(find(editor, 'epv-unplayable')?.textContent).toContain('Old camera.avi'),
-    5000,
-  )
+  for (const [atMs, name] of [
+    [1500, 'Old camera.avi'],
+    [2500, 'scan.tiff'],
+  ] as const) {
+    editor.playback.seek(atMs)
+    await vi.waitFor(() => expect(find(editor, 'epv-unplayable')?.textContent).toContain(name), 5000)
+  }
 
   const player = await stageWith(fill, { playerMode: true })
   await vi.waitFor(() => expect(find(player, 'epv-broken')?.tagName).toBe('DIV'), 5000)

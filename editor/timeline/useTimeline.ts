@@ -48,7 +48,9 @@ export function createTimeline(
   const shaping = useSpeedShaping(comp, view)
   const capture = useKeyframeCapture()
 
-  const hoveredClipId = ref<string | null>(null)
+  const pointedClipId = ref<string | null>(null)
+  /** The clip that shows its handles; none while clips are dragged over others. */
+  const hoveredClipId = computed(() => (clips.isMoving.value ? null : pointedClipId.value))
   const selected = computed(() => new Set(comp.selectedClipIds))
   /** While one clip is being worked on in a phase, the others are dimmed. */
   const phaseClipId = computed(() => shaping.speedEditClipId.value ?? capture.clipId.value)
@@ -75,6 +77,10 @@ export function createTimeline(
     capture,
     selected,
     hoveredClipId,
+    enterClip: (id: string) => void (pointedClipId.value = id),
+    leaveClip(id: string): void {
+      if (pointedClipId.value === id) pointedClipId.value = null
+    },
     phaseClipId,
     marquee: useMarquee({ comp, view, rows, follow }),
     inner: useInnerDrags({ comp, playback, view, drag }),

@@ -54,6 +54,7 @@ export function createEditorKeys({ comp, playback, showToast, isVisible, saveNow
     else if (key === 's' && !withCommand) splitAtPlayhead()
     if (!withCommand) return false
 
+    if (key === 'a') return true // it would mark every word on the page
     if (key === 'c') return copy('copied')
     if (key === 'x') return cut()
     if (key === 'v')
@@ -74,7 +75,8 @@ export function createEditorKeys({ comp, playback, showToast, isVisible, saveNow
       if (!event.repeat) saveNow()
       return
     }
-    if (event.defaultPrevented || isTakenElsewhere(event)) return
+    // The window refuses the browser's own answer to some commands, such as Ctrl+D; they are still ours.
+    if ((event.defaultPrevented && !withCommand) || isTakenElsewhere(event)) return
     const isHeld = key === ' ' && event.repeat
     if (isHeld || act(key, event.shiftKey, withCommand)) event.preventDefault()
   }

@@ -1,5 +1,6 @@
 import type { RenderEvent } from '../../../bridge/localRender'
 import type { EditorComposition } from '../../model/types'
+import { atOutputSize } from '../../render/prepare/atOutputSize'
 import { prepareRenderPlan } from '../../render/prepare/prepareRenderPlan'
 import { currentEditorShell, type LocalRenderOutput } from '../../services/editorShell'
 import { exportOutputSize, type ExportSettings } from './exportSettings'
@@ -35,7 +36,7 @@ export async function renderLocally(wanted: LocalExport): Promise<LocalOutcome> 
   onStage('Preparing titles')
   try {
     const { plan, reasons } = await prepareRenderPlan(
-      { ...composition, ...exportOutputSize(settings), fps: settings.fps },
+      atOutputSize(composition, { ...exportOutputSize(settings), fps: settings.fps }),
       wanted.orgId,
       planOptions(wanted),
       (done, total) => {

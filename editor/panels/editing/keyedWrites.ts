@@ -23,8 +23,9 @@ export function recordsInKeyframe(
 /** Makes the keyframe at a time the edited one; there is one afterwards. */
 function aimAtKeyframe(comp: CompositionStore, clip: EditorClip, atMs: number): void {
   const keyframe = comp.keyframeAtPlayhead(clip, atMs)
+  const isAimedAt = comp.keyframeEditing(clip.id) && comp.kfEdit?.atMs === keyframe?.atMs
   if (!keyframe) comp.addKeyframe(clip.id, atMs)
-  else if (!comp.keyframeEditing(clip.id)) comp.enterKeyframeEdit(clip.id, keyframe.atMs)
+  else if (!isAimedAt) comp.enterKeyframeEdit(clip.id, keyframe.atMs)
 }
 
 /** A clip that moves gets its place in a keyframe, any other one as it is. */

@@ -123,6 +123,13 @@ describe('media', () => {
     await expect.poll(() => page.getByText('Drop to add to your media').elements()).toEqual([])
   })
 
+  test('names the files that this browser can’t show', async () => {
+    const url = (bytes: string) => URL.createObjectURL(new Blob([bytes]))
+    const old = { orgFileId: 'old', label: 'old.avi', mimeType: 'video/x-msvideo', srcUrl: url('RIFF') }
+    props.mediaItems = [film, old, { ...lost, srcUrl: url('') }]
+    await expect.element(page.getByTestId('elp-unplayable')).toHaveTextContent(/^old\.avi can’t be shown/)
+  })
+
   test('counts what is being added', async () => {
     const adding = async (...keys: string[]) => {
       props.pendingMedia = keys.map(key => ({ key, name: key }))

@@ -55,22 +55,22 @@ class TextFilter {
 }
 
 const NO_COLOR = Array<number>(15).fill(0)
+const OPAQUE = [0, 0, 0, 0, 1]
 
-const fade = (stops: string, kind: 'linear' | 'radial', width: number, height: number) => {
-  const direction = kind === 'linear' ? ' x1="0" y1="0" x2="0" y2="1"' : ''
-  return svgDataUrl(
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">` +
-      `<defs><${kind}Gradient id="g"${direction}>${stops}</${kind}Gradient></defs>` +
-      '<rect width="100%" height="100%" fill="url(#g)"/></svg>',
-  )
-}
+const topToBottom = svgDataUrl(
+  '<svg xmlns="http://www.w3.org/2000/svg" width="4" height="64"><defs>' +
+    '<linearGradient id="g" x1="0" y1="0" x2="0" y2="1"><stop stop-color="#000"/><stop offset="1" stop-color="#fff"/>' +
+    '</linearGradient></defs><rect width="100%" height="100%" fill="url(#g)"/></svg>',
+)
 
-const topToBottom = fade('<stop stop-color="#000"/><stop offset="1" stop-color="#fff"/>', 'linear', 4, 64)
-const lightBand = fade(
-  '<stop stop-color="#fff"/><stop offset="1" stop-color="#fff" stop-opacity="0"/>',
-  'radial',
-  256,
-  4,
+/** Falls off towards its sides as the light of the export does. */
+const BAND_STOPS = [1, 0.835, 0.486, 0.197, 0.056, 0].map(
+  (light, i) => `<stop offset="${Math.min(1, i / 4)}" stop-color="#fff" stop-opacity="${light}"/>`,
+)
+const lightBand = svgDataUrl(
+  '<svg xmlns="http://www.w3.org/2000/svg" width="256" height="4"><defs>' +
+    `<radialGradient id="g" gradientUnits="userSpaceOnUse" cx="128" cy="2" r="128">${BAND_STOPS.join('')}` +
+    '</radialGradient></defs><rect width="100%" height="100%" fill="url(#g)"/></svg>',
 )
 
 const smokeBlurPx = (gone: number, height: number) => Math.max(1, 0.06 * height) * gone
@@ -103,9 +103,11 @@ function shine(filter: TextFilter, { level, progress }: FxCanvasState) {
   const half = Math.max(8, 0.16 * box.w)
   const centre = progress * (box.w + 2 * half) - half
   const band = filter.image(lightBand, bx(centre - 1.7 * half), '0', bx(3.4 * half), '1')
-  const k = level.toFixed(3)
-  const light = filter.matrix(band, [k, 0, 0, 0, 0, 0, k, 0, 0, 0, 0, 0, k, 0, 0, 0, 0, 0, 0, 0])
-  filter.current = filter.keepInside(filter.mix(filter.current, light, '1', '1'), filter.current)
+  // Both are made opaque, since light can only be added where there is something; the letters cut it out.
+  const brightness = [0, 0, 0, level.toFixed(3), 0]
+  const light = filter.matrix(band, [...brightness, ...brightness, ...brightness, ...OPAQUE])
+  const ink = filter.matrix(filter.current, [1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, ...OPAQUE])
+  filter.current = filter.keepInside(filter.mix(ink, light, '1', '1'), filter.current)
 }
 
 const glitchReach = ({ level, strength }: FxCanvasState, width: number) => ({

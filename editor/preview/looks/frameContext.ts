@@ -9,6 +9,7 @@ export interface FrameContext {
   stage: Size
   /** Width by height of a medium; 16:9 until it is known. */
   mediaAspect(srcUrl: string | undefined): number
+  isUnreadable(srcUrl: string | undefined): boolean
   filterId(kind: FilterKind, clipId: string): string
   /** Size of a title as last drawn, without room for effects. */
   inkSize(clipId: string): Size | undefined

@@ -13,7 +13,7 @@ function contextWith(aspect = 16 / 9): FrameContext {
   const filterId = filterIds(1)
   return {
     ...{ comp: createCompositionStore(), timeMs: 0, stage, filterId },
-    ...{ mediaAspect: () => aspect, inkSize: () => undefined },
+    ...{ mediaAspect: () => aspect, isUnreadable: () => false, inkSize: () => undefined },
   }
 }
 

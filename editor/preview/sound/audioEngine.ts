@@ -37,10 +37,14 @@ export interface AudioEngine extends SoundOutput {
  * change of level is a short ramp and each seek, pause and start happens in silence.
  */
 export function createAudioEngine(createContext = () => new AudioContext()): AudioEngine {
-  let output: { context: AudioContext; master: GainNode; level: number } | null = null
+  let output: { context: AudioContext; master: GainNode } | null = null
+  /** Of all that plays: 0 or 1. */
+  let masterLevel = 1
   let routes = new Map<HTMLMediaElement, ElementRoute>()
   /** Elements that can't be routed, or no more: a browser gives each one a source node only once. */
   const unroutable = new WeakSet<HTMLMediaElement>()
+  /** The levels last asked for; an element by itself reaches no more than 1. */
+  const levels = new WeakMap<HTMLMediaElement, number>()
   const listeners = new Set<(generation: number) => void>()
   let generation = 0
   let watchdog: number | undefined
@@ -49,9 +53,9 @@ export function createAudioEngine(createContext = () => new AudioContext()): Aud
     if (output) return output
     try {
       const context = createContext()
-      const master = new GainNode(context)
+      const master = new GainNode(context, { gain: masterLevel })
       master.connect(context.destination)
-      output = { context, master, level: 1 }
+      output = { context, master }
     } catch {
       // no sound system: elements play by themselves
     }
@@ -80,6 +84,8 @@ export function createAudioEngine(createContext = () => new AudioContext()): Aud
     const existing = routes.get(element)
     if (existing) return existing
     if (unroutable.has(element) || !sourceOf(element)) return null
+    // Opening the sound system can hold up the page for a third of a second: the picture comes first.
+    if (!output && element.readyState < element.HAVE_CURRENT_DATA) return null
     const ready = ensureOutput()
     if (!ready) return null
     if (ready.context.state !== 'running') {
@@ -93,7 +99,7 @@ export function createAudioEngine(createContext = () => new AudioContext()): Aud
     try {
       const source = ready.context.createMediaElementSource(element)
       const chain = createSoundChain(ready.context, source, ready.master)
-      const level = element.volume
+      const level = levels.get(element) ?? element.volume
       chain.clipGain.gain.value = level
       element.volume = 1
       const route = { ...chain, source, target: level, commanded: level, sequence: null }
@@ -170,6 +176,7 @@ export function createAudioEngine(createContext = () => new AudioContext()): Aud
 
     setElementVolume(element, wanted) {
       const level = Number.isFinite(wanted) ? clamp(wanted, 0, MAX_CLIP_GAIN) : 0
+      levels.set(element, level)
       const route = routeMediaElement(element)
       if (!route) return plainSound.setElementVolume(element, level)
       route.target = level
@@ -244,11 +251,10 @@ export function createAudioEngine(createContext = () => new AudioContext()): Aud
     },
 
     setPreviewMuted(muted) {
-      const ready = ensureOutput()
       const level = muted ? 0 : 1
-      if (!ready || ready.level === level) return
-      ready.level = level
-      ramp(ready.master.gain, level, VOLUME_RAMP_S)
+      if (masterLevel === level) return
+      masterLevel = level
+      if (output) ramp(output.master.gain, level, VOLUME_RAMP_S)
     },
 
     onAudioEngineRebuilt(listener) {

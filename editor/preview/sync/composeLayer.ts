@@ -1,10 +1,12 @@
-import { fxRampState } from '../../model/fx/states'
+import { fxCanvasStates, fxRampState } from '../../model/fx/states'
 import { isImageMime } from '../../model/media'
 import { hasLayerEffects } from '../../model/look/layerEffects'
 import type { EditorClip, LookEffect } from '../../model/types'
 import { effectsSvgFilter } from '../../render/drawing/effectsFilter'
+import { shapeMargin } from '../../render/drawing/shapeCanvas'
 import type { AnimationViews } from '../animation/animationDocuments'
 import { lookFilter, type EffectArea } from '../filters/lookFilter'
+import { textFxFilter } from '../filters/textFxFilter'
 import { filterRefs, type FrameContext } from '../looks/frameContext'
 import { boxStyle, frameMask, layerBox, type LayerBox } from '../looks/layerBox'
 import { placeholderOf } from '../looks/placeholders'
@@ -56,7 +58,7 @@ export function composeLayer(
     layer.animateEmpty = !layer.animate
     sources.media.showNone(trackId, clips)
   } else if (clip.sourceType === 'shape' && clip.shape) {
-    addShape(context, layer, clip, box)
+    addShape(context, layer, clip, box, filters)
     sources.media.showNone(trackId, clips)
   } else {
     addLooks(context, layer, clip, box, filters)
@@ -65,7 +67,13 @@ export function composeLayer(
   return layer
 }
 
-function addShape({ comp, timeMs }: FrameContext, layer: PreviewLayer, clip: EditorClip, box: LayerBox) {
+function addShape(
+  { comp, timeMs, stage, filterId }: FrameContext,
+  layer: PreviewLayer,
+  clip: EditorClip,
+  box: LayerBox,
+  filters: PreviewFilter[],
+) {
   const { shape } = clip
   if (!shape) return
   layer.shape = {
@@ -76,6 +84,20 @@ function addShape({ comp, timeMs }: FrameContext, layer: PreviewLayer, clip: Edi
     boxW: box.w,
     boxH: box.h,
   }
+
+  const margin = shapeMargin(layer.shape, stage.height / 100)
+  const effect = textFxFilter(filterId('epvtfx', clip.id), fxCanvasStates(clip, timeMs - clip.startMs), {
+    x: box.cx - box.w / 2 - margin,
+    y: box.cy - box.h / 2 - margin,
+    w: box.w + 2 * margin,
+    h: box.h + 2 * margin,
+    stageW: stage.width,
+    stageH: stage.height,
+    stageScale: stage.width / Math.max(1, comp.composition.width),
+  })
+  if (!effect) return
+  layer.fxStyle = { filter: filterRefs([effect.id]) }
+  filters.push(effect)
 }
 
 /** Frame, grade and effects of a layer with media. */
@@ -116,7 +138,7 @@ function addLooks(
 }
 
 function addMedia(
-  { timeMs }: FrameContext,
+  { timeMs, isUnreadable }: FrameContext,
   { media, pixelateId }: LayerSources,
   layer: PreviewLayer,
   clip: EditorClip,
@@ -139,8 +161,8 @@ function addMedia(
     const { a = layer.roleA, b = layer.roleB } = media.showSingle(trackId, clip, clips)
     Object.assign(layer, { roleA: a, roleB: b })
     const shown = [a, b].find(role => role.video && role.style.opacity !== '0')
-    if (!layer.brokenFile && isUnplayable(clip, shown?.video ?? null))
-      layer.unplayable = clip.label ?? 'This file'
+    const isUnknown = isUnreadable(clip.srcUrl) || isUnplayable(clip, shown?.video ?? null)
+    if (!layer.brokenFile && isUnknown) layer.unplayable = clip.label ?? 'This file'
   } else {
     media.showNone(trackId, clips)
   }

@@ -48,6 +48,7 @@ export function createStageSync(options: Options) {
     const context: FrameContext = {
       ...{ comp, timeMs, stage, filterId },
       mediaAspect: aspects.of,
+      isUnreadable: aspects.isUnreadable,
       inkSize: options.inkSize,
     }
     const found: PreviewFilter[] = []

@@ -13,20 +13,28 @@ export interface ShapeDrawing {
   effects?: LayerEffects | null
 }
 
+const strokeOf = ({ strokeColor, strokeWidthPct }: ShapeDrawing['shape'], unitPx: number) =>
+  strokeColor ? Math.max(0, strokeWidthPct) * unitPx : 0
+
+/** The room that the stroke and the effects of a shape need around its box. */
+export const shapeMargin = ({ shape, effects }: ShapeDrawing, unitPx: number) =>
+  Math.ceil(Math.max(effectsMargin(effects, unitPx), strokeOf(shape, unitPx) / 2 + 1))
+
 /**
  * Draws a shape, for the stage and for the export alike. Its box begins at (`margin`, `margin`); around it is
  * room for the stroke and the effects. `unitPx` is one percent of the picture height.
  */
 export function drawShapeCanvas(
   page: Document,
-  { kind, shape, gradient, effects }: ShapeDrawing,
+  drawing: ShapeDrawing,
   width: number,
   height: number,
   unitPx: number,
   filterId: string,
 ): { canvas: HTMLCanvasElement; margin: number } {
-  const strokeWidth = shape.strokeColor ? Math.max(0, shape.strokeWidthPct) * unitPx : 0
-  const margin = Math.ceil(Math.max(effectsMargin(effects, unitPx), strokeWidth / 2 + 1))
+  const { kind, shape, gradient, effects } = drawing
+  const strokeWidth = strokeOf(shape, unitPx)
+  const margin = shapeMargin(drawing, unitPx)
   const canvas = page.createElement('canvas')
   canvas.width = Math.max(1, Math.ceil(width + 2 * margin))
   canvas.height = Math.max(1, Math.ceil(height + 2 * margin))

@@ -1,5 +1,6 @@
 import type { FrameGrid } from '../plan/frameGrid'
 import type { FrameSpan } from '../plan/boundaries'
+import type { LayerCrossing } from '../plan/layers'
 import type { LutList, SourceList } from '../plan/planParts'
 import type { RenderPlanOptions } from '../plan/planOptions'
 import type { EditorClip } from '../../model/types'
@@ -14,6 +15,7 @@ export interface PlanContext {
   options: RenderPlanOptions
   sources: SourceList
   luts: LutList
+  crossings: readonly LayerCrossing[]
 }
 
 /** What the graph of one chunk is written with. */
@@ -44,7 +46,7 @@ export function clipTime(grid: FrameGrid, clip: EditorClip, first: number, time 
 export const layerTime = ({ grid }: PlanContext, { clip, first }: Layer) => clipTime(grid, clip, first)
 
 /** Makes one frame last for many. */
-export function repeated({ grid }: PlanContext, frames: number): string {
+export function repeated({ grid }: Pick<PlanContext, 'grid'>, frames: number): string {
   return `loop=loop=-1:size=1,settb=1/${num(grid.fps)},setpts=N,trim=end_frame=${num(frames)}`
 }
 

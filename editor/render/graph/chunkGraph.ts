@@ -5,11 +5,13 @@ import type { FrameSpan } from '../plan/boundaries'
 import type { PlanLayers } from '../plan/layers'
 import type { MainSegment } from '../plan/mainSegments'
 import { fromFrame, type ChunkContext, type PlanContext } from './chunkContext'
+import { TO_RGB, TO_YUV } from './colourSpace'
 import { FilterGraph } from './filterGraph'
 import { joined, type Joiner, type JoinPart } from './joins'
-import { blackPicture, mainPicture } from './mainLayer'
+import { blackPicture, mainMatte, mainPicture } from './mainLayer'
 import { placeOverlayClip } from './overlayClips'
 import { placeOverlayPicture } from './overlayPictures'
+import { shownFrames } from './shownFrames'
 import { transitionPicture } from './transitions'
 
 /** The video graph of some frames of the timeline: the main layer, and above it everything else. */
@@ -24,8 +26,18 @@ export function buildChunkGraph(
   const { grid } = plan
   const frames = span.to - span.from
 
-  let picture = joined(mainParts(context, segments), pictureJoiner(context))
-  for (const clip of layers.above) picture = placeLayer(context, picture, clip)
+  const main = (part: typeof mainPicture) =>
+    joined(mainParts(context, segments, part), pictureJoiner(context))
+  let picture = main(mainPicture)
+  const behind = layers.others.filter(clip => layers.behind.has(clip) && shownFrames(context, clip))
+  if (behind.length > 0) {
+    const under = behind.reduce(
+      (below, clip) => placeLayer(context, below, clip),
+      blackPicture(context, frames),
+    )
+    picture = laidOver(context, under, picture, main(mainMatte))
+  }
+  for (const clip of layers.others) if (!layers.behind.has(clip)) picture = placeLayer(context, picture, clip)
   picture = placeTexts(context, picture, layers.texts)
   const exact = ['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${num(frames)}`, 'setpts=PTS-STARTPTS']
   const out = graph.chain(picture, ['format=yuv420p', ...exact], '[vout]')
@@ -41,7 +53,11 @@ export function buildChunkGraph(
 }
 
 /** The segments that show within the chunk, each with its exact frames and those that it shares with the one before. */
-function mainParts(context: ChunkContext, segments: readonly MainSegment[]): JoinPart[] {
+function mainParts(
+  context: ChunkContext,
+  segments: readonly MainSegment[],
+  pictureOf: typeof mainPicture,
+): JoinPart[] {
   const { grid, span } = context
   const inChunk = (ms: number) => Math.min(span.to, Math.max(span.from, grid.frameAt(ms)))
   return segments.flatMap(({ clip, fromMs, toMs, transition }, i): JoinPart[] => {
@@ -49,9 +65,7 @@ function mainParts(context: ChunkContext, segments: readonly MainSegment[]): Joi
     const first = inChunk(before?.startMs ?? fromMs)
     const length = inChunk(transition?.endMs ?? toMs) - first
     if (length <= 0) return []
-    const stream = clip
-      ? mainPicture(context, { clip, first, frames: length })
-      : blackPicture(context, length)
+    const stream = clip ? pictureOf(context, { clip, first, frames: length }) : blackPicture(context, length)
     return [{ stream, length, overlap: before ? inChunk(before.endMs) - first : 0, transition: before?.name }]
   })
 }
@@ -75,6 +89,15 @@ function pictureJoiner(context: ChunkContext): Joiner {
       ])
     },
   }
+}
+
+/** Lays a picture that was made on black over another: its matte tells how much of that is hidden. */
+function laidOver({ graph }: ChunkContext, under: string, picture: string, matte: string): string {
+  const hidden = graph.chain(
+    [graph.chain(under, [TO_RGB]), graph.chain(matte, [TO_RGB, 'negate'])],
+    ['blend=all_mode=multiply'],
+  )
+  return graph.chain([graph.chain(picture, [TO_RGB]), hidden], ['blend=all_mode=addition', TO_YUV])
 }
 
 /** Footage between the pictures that lie under and over it, or a shape. */

@@ -5,10 +5,9 @@ import {
   GRADE_LUT_STEPS,
   isNeutralGrade,
   LUMA_WEIGHTS,
-  staticGrade,
 } from '../../model/look/grade'
 import { lerp, num, times } from '../../model/numbers'
-import type { EditorClip } from '../../model/types'
+import type { ColorGrade } from '../../model/types'
 import type { LutList } from '../plan/planParts'
 import { TO_RGB, TO_YUV } from './colourSpace'
 
@@ -25,9 +24,8 @@ const mixer = (values: readonly number[]) =>
 
 const isIdentity = (matrix: readonly number[]) => matrix.every((value, i) => value === (i % 5 === 0 ? 1 : 0))
 
-/** A clip's grade: first the tables for each channel, then the matrix that mixes them. Empty when neutral. */
-export function gradeFilterChain(clip: EditorClip, luts: LutList): string[] {
-  const grade = staticGrade(clip)
+/** A grade: first the tables for each channel, then the matrix that mixes them. Empty when neutral. */
+export function gradeFilterChain(grade: ColorGrade | null | undefined, luts: LutList): string[] {
   if (!grade || isNeutralGrade(grade)) return []
   const { r, g, b } = gradeLut(grade)
   const rows = times(GRADE_LUT_STEPS + 1, i => [r[i] ?? 0, g[i] ?? 0, b[i] ?? 0])

@@ -32,8 +32,13 @@ export class FilterGraph {
 
   /** A stream can be read only once; this makes two of it. */
   split(stream: string): [string, string] {
-    const copies: [string, string] = [this.label(), this.label()]
-    this.statements.push(`${stream}split${copies.join('')}`)
+    const [a = '', b = ''] = this.copies(stream, 2)
+    return [a, b]
+  }
+
+  copies(stream: string, count: number): string[] {
+    const copies = Array.from({ length: count }, () => this.label())
+    this.statements.push(`${stream}split=${count}${copies.join('')}`)
     return copies
   }
 

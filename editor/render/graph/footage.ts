@@ -15,6 +15,10 @@ export interface FootagePiece {
   frames: number
 }
 
+/** Whether a clip may have transparent parts. */
+export const hasAlpha = ({ alphaVideo, mimeType }: EditorClip): boolean =>
+  alphaVideo === true || (isImageMime(mimeType) && mimeType !== 'image/jpeg')
+
 /** Even, as 4:2:0 wants it. */
 export const even = (value: number) => Math.max(2, Math.round(value / 2) * 2)
 
@@ -32,13 +36,13 @@ export function fitInside(w: number, h: number, facts: SourceFacts | undefined, 
   const matrix = matrixOptions(facts, isImage)
   if (!facts) {
     const size = `w='2*round(min(${num(w)},${num(h)}*dar)/2)':h='2*round(min(${num(h)},${num(w)}/dar)/2)'`
-    return [`scale=${size}${matrix}`, `pad=${num(w)}:${num(h)}:-1:-1`]
+    return [`scale=${size}${matrix}`, `pad=${num(w)}:${num(h)}:-1:-1:black@0`]
   }
   const aspect = facts.w / facts.h
   const inner = { w: even(Math.min(w, h * aspect)), h: even(Math.min(h, w / aspect)) }
   const fills = w - inner.w <= 2 && h - inner.h <= 2
   if (fills) return [`scale=${num(w)}:${num(h)}${matrix}`]
-  return [`scale=${num(inner.w)}:${num(inner.h)}${matrix}`, `pad=${num(w)}:${num(h)}:-1:-1`]
+  return [`scale=${num(inner.w)}:${num(inner.h)}${matrix}`, `pad=${num(w)}:${num(h)}:-1:-1:black@0`]
 }
 
 /** Fills a box with a picture and cuts off what reaches over. */

@@ -3,7 +3,9 @@ import { DEFAULT_FRAME_RADIUS_PCT } from '../../model/look/frame'
 import { clamp, num, roundTo } from '../../model/numbers'
 import type { ClipFrame } from '../../model/types'
 import { FROM_RGBA } from './colourSpace'
-import { repeated, type ChunkContext } from './chunkContext'
+import { frameAt } from '../../model/store/valuesAt'
+import { openMask, repeated, type ChunkContext, type Layer } from './chunkContext'
+import { eachLook, looksOf } from './looksOverTime'
 
 /** Coverage, 0..255, of a shape that is inset by some pixels, with a soft edge of one pixel. */
 function coverageExpr({ shape, radiusPct }: ClipFrame, w: number, h: number, insetPx: number): string {
@@ -24,46 +26,59 @@ export function borderOf({ borderWidth }: ClipFrame, { w, h }: { w: number; h: n
   return roundTo(clamp(borderWidth || 0, 0, 0.24 * Math.min(w, h)), 2)
 }
 
-/** Draws a border into the picture. Its outline is worked out once. */
-export function framed(
-  context: ChunkContext,
-  stream: string,
-  frame: ClipFrame,
-  { w, h, frames }: { w: number; h: number; frames: number },
+/** The frames that a clip gets over time. */
+const framesOf = (context: ChunkContext, layer: Layer) =>
+  looksOf(context, layer, clipMs => JSON.stringify(frameAt(layer.clip, clipMs)))
+
+/** Draws a clip's border into its picture. Each outline is worked out once. */
+export function framed(context: ChunkContext, layer: Layer): Layer {
+  return eachLook(context, layer, framesOf(context, layer), (part, clipMs) =>
+    bordered(context, part, frameAt(layer.clip, clipMs)),
+  )
+}
+
+function bordered(
+  { graph, grid }: ChunkContext,
+  { stream, w, h, frames }: Layer,
+  frame: ClipFrame | null,
 ): string {
-  const { graph } = context
-  const border = borderOf(frame, { w, h })
-  if (border <= 0) return stream
+  const border = frame ? borderOf(frame, { w, h }) : 0
+  if (!frame || border <= 0) return stream
   const [r, g, b] = hexBytes(frame.borderColor || '#ffffff')
   const ring = `255-${coverageExpr(frame, w, h, border)}`
   const color = graph.chain(
     [],
     [
-      `color=black:s=${num(w)}x${num(h)}:r=${num(context.grid.fps)}`,
+      `color=black:s=${num(w)}x${num(h)}:r=${num(grid.fps)}`,
       'trim=end_frame=1',
       'format=gbrap',
       `geq=r=${num(r)}:g=${num(g)}:b=${num(b)}:a='${ring}'`,
       FROM_RGBA,
-      repeated(context, frames),
+      repeated({ grid }, frames),
     ],
   )
   return graph.chain([stream, color], ['overlay=shortest=1'])
 }
 
-/** The shape that a frame cuts out of the picture, as an alpha plane. */
-export function frameMaskFilter(
-  context: ChunkContext,
-  frame: ClipFrame,
-  { w, h, frames }: { w: number; h: number; frames: number },
-): string {
-  return context.graph.chain(
-    [],
-    [
-      `color=white:s=${num(w)}x${num(h)}:r=${num(context.grid.fps)}`,
-      'trim=end_frame=1',
-      'format=gray',
-      `geq=lum='${coverageExpr(frame, w, h, 0)}'`,
-      repeated(context, frames),
-    ],
-  )
+/** The shape that a clip's frame cuts out of its picture, as an alpha plane. */
+export function frameMask(context: ChunkContext, layer: Layer): string {
+  const { graph, grid } = context
+  const { clip, w, h } = layer
+  const masks = framesOf(context, layer).map(({ from, to, clipMs }) => {
+    const frame = frameAt(clip, clipMs)
+    if (!frame) return openMask(context, w, h, to - from)
+    return graph.chain(
+      [],
+      [
+        `color=white:s=${num(w)}x${num(h)}:r=${num(grid.fps)}`,
+        'trim=end_frame=1',
+        'format=gray',
+        `geq=lum='${coverageExpr(frame, w, h, 0)}'`,
+        repeated(context, to - from),
+      ],
+    )
+  })
+  const [only = ''] = masks
+  if (masks.length === 1) return only
+  return graph.chain(masks, [`concat=n=${num(masks.length)}`, `settb=1/${num(grid.fps)}`])
 }

@@ -50,8 +50,10 @@ function displaced(
 /** Level and clock of an effect. The map's own expressions call the time "T". */
 function levelOf({ grid }: ChunkContext, { clip, first }: Layer, span: FxSpan) {
   const time = clipTime(grid, clip, first, 'T')
+  const strength = fxStrength(span)
   return {
-    level: `${num(fxStrength(span), 4)}*${presenceLevelExpr(span, time)}`,
+    strength,
+    level: `${num(strength, 4)}*${presenceLevelExpr(span, time)}`,
     clock: fxClockExpr(span, time),
   }
 }
@@ -73,11 +75,11 @@ export function glitchFootage(context: ChunkContext, layer: Layer, span: FxSpan)
 export function glitchPicture(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
   const { graph } = context
   const { w, h } = layer
-  const { level, clock } = levelOf(context, layer, span)
+  const { strength, level, clock } = levelOf(context, layer, span)
   const reach = {
     bandPx: Math.max(3, h / 9),
-    shiftPx: `${num(0.06 * w, 2)}*${level}`,
-    splitPx: `${num(Math.max(1, 0.01 * w), 2)}*${level}`,
+    shiftPx: `${num(0.06 * w * strength, 2)}*${level}`,
+    splitPx: `${num(Math.max(1, 0.01 * w * strength), 2)}*${level}`,
   }
   const rgba = { ...layer, stream: graph.chain(layer.stream, [TO_RGBA]) }
   return { ...layer, stream: graph.chain(displaced(context, rgba, clock, reach, 'gbrap'), [FROM_RGBA]) }

@@ -46,7 +46,13 @@ const darkenBy =
 const looks: Readonly<Record<string, Look>> = {
   grain: plainLook(amount => [`noise=alls=${num(Math.round(28 * amount))}:allf=t+u`]),
   blur: plainLook((amount, { w }) => [`gblur=sigma=${num((amount * w) / 125, 2)}`]),
-  sharpen: plainLook(amount => [`unsharp=5:5:${num(1.8 * amount, 2)}`]),
+  sharpen: plainLook(amount => {
+    // The filter takes whole numbers, so they are hundredths.
+    const side = Math.round(180 * amount)
+    const kernel = `0 ${-side} 0 ${-side} ${100 + 4 * side} ${-side} 0 ${-side} 0`
+    const planes = [0, 1, 2].map(plane => `${plane}m='${kernel}':${plane}rdiv=0.01`)
+    return [TO_RGB, `convolution=${planes.join(':')}`, TO_YUV]
+  }),
   posterize: plainLook(amount => {
     const levels = Math.max(3, Math.round(12 - 9 * amount))
     const steps = `'floor(val*${num(levels)}/256)*${num(255 / (levels - 1), 4)}'`

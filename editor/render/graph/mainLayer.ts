@@ -2,37 +2,61 @@ import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
 import { isAudioMime, isImageMime } from '../../model/media'
 import { clamp, num, secondsText } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
-import { clipTime, plain, type ChunkContext, type Layer } from './chunkContext'
-import { gradeFilterChain } from './colourTables'
-import { even, fitInside, footage, type FootagePiece } from './footage'
+import { fxSpansOfMode } from '../../model/fx/catalog'
+import { clipTime, plain, type ChunkContext } from './chunkContext'
+import type { Filters } from './filterGraph'
+import { even, fitInside, footage, hasAlpha, type FootagePiece } from './footage'
 import { fxRampExprs } from './fxRampExprs'
 import { fadeExpr, opacityExpr, pictureLevels, product } from './levels'
+import { gradedLayer } from './grades'
 import { applyLayerEffects } from './layerEffects'
+import { MATTE_OF_ALPHA, opaqueMatte } from './mattes'
 
-/** A part of the main layer as it lies in the frame. It has no transparency: behind it all is black. */
+/** A part of the main layer as it lies in the frame, on black. */
 export function mainPicture(context: ChunkContext, piece: FootagePiece): string {
-  const { graph, grid, width, height, options, luts } = context
+  const { graph, width, height } = context
   const { clip, first, frames } = piece
   if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
 
-  const time = clipTime(grid, clip, first)
-  const ramp = fxRampExprs(clip, 'main', width, height, time)
-  const moves = ramp.scale !== null || isAnimatedZoom(clip)
-  const facts = options.sourceDims?.[clip.id]
-  const isImage = isImageMime(clip.mimeType)
-  const fit = moves
-    ? fitInside(width, height, facts, isImage)
-    : staticKenBurnsFilter(clip, width, height, (w, h) => fitInside(w, h, facts, isImage))
-  const shown = clip.alphaVideo ? overBlack(context, piece, fit) : footage(context, piece, fit)
+  const shown = hasAlpha(clip) ? overBlack(context, piece) : footage(context, piece, fitOf(context, clip))
+  const graded = gradedLayer(context, { clip, stream: shown, first, frames, w: width, h: height })
+  const stream = graph.chain(graded.stream, movesAndLevels(context, piece))
+  return applyLayerEffects(context, { ...graded, stream }).stream
+}
 
-  const gain = product([opacityExpr(clip, time), fadeExpr(clip, time), ramp.alpha])
-  const stream = graph.chain(shown, [
-    ...gradeFilterChain(clip, luts),
-    moves && keyframedKenBurnsFilter(context, piece),
-    (gain ?? ramp.flash) && pictureLevels({ gain: gain ?? '1', flash: ramp.flash }),
-  ])
-  const layer: Layer = { clip, stream, first, frames, w: width, h: height }
-  return applyLayerEffects(context, layer).stream
+/** The matte of the same part. */
+export function mainMatte(context: ChunkContext, piece: FootagePiece): string {
+  const { graph, width, height, options } = context
+  const { clip, frames } = piece
+  if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
+
+  const fit = fitOf(context, clip)
+  const matte = hasAlpha(clip)
+    ? graph.chain(footage(context, piece, fit, 'yuva420p'), ['alphaextract', MATTE_OF_ALPHA])
+    : opaqueMatte(context, options.sourceDims?.[clip.id] ?? { w: width, h: height }, frames, fit)
+  return graph.chain(matte, movesAndLevels(context, piece))
+}
+
+function fitOf({ width, height, options }: ChunkContext, clip: EditorClip): string[] {
+  const facts = options.sourceDims?.[clip.id]
+  const fit = (w: number, h: number) => fitInside(w, h, facts, isImageMime(clip.mimeType))
+  return isMoved(clip) ? fit(width, height) : staticKenBurnsFilter(clip, width, height, fit)
+}
+
+const isMoved = (clip: EditorClip) =>
+  isAnimatedZoom(clip) || fxSpansOfMode(clip, 'ramp').some(({ type }) => type === 'zoom' || type === 'pop')
+
+/** Everything that changes over time: a zoom, fades, opacity, entrances and exits. */
+function movesAndLevels(context: ChunkContext, piece: FootagePiece): Filters {
+  const { grid, width, height } = context
+  const { clip, first } = piece
+  const time = clipTime(grid, clip, first)
+  const { alpha, flash } = fxRampExprs(clip, 'main', width, height, time)
+  const gain = product([opacityExpr(clip, time), fadeExpr(clip, time), alpha])
+  return [
+    isMoved(clip) && keyframedKenBurnsFilter(context, piece),
+    (gain ?? flash) && pictureLevels({ gain: gain ?? '1', flash }),
+  ]
 }
 
 export function blackPicture(context: ChunkContext, frames: number): string {
@@ -40,8 +64,8 @@ export function blackPicture(context: ChunkContext, frames: number): string {
   return graph.chain([], [plain(context, 'black', width, height, frames), 'format=yuv420p', 'setsar=1'])
 }
 
-function overBlack(context: ChunkContext, piece: FootagePiece, fit: readonly string[]): string {
-  const picture = footage(context, piece, fit, 'yuva420p')
+function overBlack(context: ChunkContext, piece: FootagePiece): string {
+  const picture = footage(context, piece, fitOf(context, piece.clip), 'yuva420p')
   return context.graph.chain([blackPicture(context, piece.frames), picture], ['overlay'])
 }
 

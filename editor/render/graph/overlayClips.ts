@@ -4,11 +4,12 @@ import { defaultTransform } from '../../model/motion/transform'
 import { num } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
 import { clipTime, layerTime, openMask, type ChunkContext, type Layer } from './chunkContext'
-import { gradeFilterChain } from './colourTables'
-import { even, fillBox, footage } from './footage'
-import { borderOf, framed, frameMaskFilter } from './frameMask'
+import { even, fillBox } from './footage'
+import { borderOf, framed, frameMask } from './frameMask'
 import { fxRampExprs, type FxRampExprs } from './fxRampExprs'
+import { gradedLayer } from './grades'
 import { applyLayerEffects } from './layerEffects'
+import { layerFootage } from './layerFootage'
 import { fadeExpr, greyLevels, opacityExpr, pictureLevels, product } from './levels'
 import { anchorExpr, growthFilters, placed, rotationFilter } from './placing'
 import { shownFrames } from './shownFrames'
@@ -34,31 +35,32 @@ function boxOf({ width, options }: ChunkContext, clip: EditorClip): { w: number;
 export function placeOverlayClip(context: ChunkContext, under: string, clip: EditorClip): string {
   const shown = shownFrames(context, clip)
   if (!shown) return under
-  const { graph, grid, luts, options, span, width, height } = context
+  const { graph, grid, options, span, width, height } = context
   const box = boxOf(context, clip)
-  const isImage = isImageMime(clip.mimeType)
-  const border = clip.frame ? 2 * Math.floor(borderOf(clip.frame, box)) : 0
-  const inner = { w: box.w - border, h: box.h - border }
-  const fit = fillBox(inner.w, inner.h, options.sourceDims?.[clip.id], isImage)
-  if (border > 0) fit.push(`pad=${num(box.w)}:${num(box.h)}:-1:-1`)
-  const hasAlpha = clip.alphaVideo || (isImage && clip.mimeType !== 'image/jpeg')
-  const source = footage(context, { clip, ...shown }, fit, hasAlpha ? 'yuva420p' : 'yuv420p')
+  // The border lies around the picture; one that changes lies on it.
+  const isFramed = clip.frame || clip.keyframes?.some(({ frame }) => frame)
+  const stillFrame = clip.keyframes?.some(({ frame }) => frame !== undefined) ? undefined : clip.frame
+  const border = stillFrame ? 2 * Math.floor(borderOf(stillFrame, box)) : 0
+  const fitOf = (shownClip: EditorClip) => [
+    ...fillBox(
+      box.w - border,
+      box.h - border,
+      options.sourceDims?.[shownClip.id],
+      isImageMime(shownClip.mimeType),
+    ),
+    ...(border > 0 ? [`pad=${num(box.w)}:${num(box.h)}:-1:-1`] : []),
+  ]
+  const { stream, alpha } = layerFootage(context, clip, shown, box, fitOf)
 
-  let layer: Layer = { clip, stream: source, ...shown, ...box }
+  let layer: Layer = gradedLayer(context, { clip, stream, ...shown, ...box })
   const time = layerTime(context, layer)
   const ramp = fxRampExprs(clip, 'video', width, height, time)
-  const alphas: string[] = []
-  if (hasAlpha) {
-    const [color, alpha] = graph.split(source)
-    alphas.push(graph.chain(alpha, ['alphaextract']))
-    layer = { ...layer, stream: graph.chain(color, ['format=yuv420p']) }
-  }
-  const flash = ramp.flash && pictureLevels({ flash: ramp.flash })
-  layer.stream = graph.chain(layer.stream, [...gradeFilterChain(clip, luts), flash])
+  if (ramp.flash) layer.stream = graph.chain(layer.stream, [pictureLevels({ flash: ramp.flash })])
+  const alphas = alpha ? [alpha] : []
   layer = applyLayerEffects(context, layer)
-  if (clip.frame) {
-    layer.stream = framed(context, layer.stream, clip.frame, layer)
-    alphas.push(frameMaskFilter(context, clip.frame, layer))
+  if (isFramed) {
+    layer = framed(context, layer)
+    alphas.push(frameMask(context, layer))
   }
   const gain = product([opacityExpr(clip, time), fadeExpr(clip, time), ramp.alpha])
   layer.stream = withAlpha(context, layer, alphas, gain)

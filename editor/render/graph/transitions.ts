@@ -1,7 +1,8 @@
 import { num } from '../../model/numbers'
 import { xfadeFilter } from '../../model/clipTransitions'
-import { fromFrame, repeated, type ChunkContext } from './chunkContext'
-import { pictureLevels } from './levels'
+import { fromFrame, openMask, repeated, type ChunkContext } from './chunkContext'
+import { TO_RGB, TO_YUV } from './colourSpace'
+import { greyLevels, pictureLevels } from './levels'
 
 /** What two clips show while one goes over into the other: the same frames of both. */
 interface Sides {
@@ -11,6 +12,9 @@ interface Sides {
 }
 
 type Transition = (context: ChunkContext, sides: Sides) => string
+
+/** No transition at all: the pictures change in the middle. */
+export const CUT = 'cut'
 
 /** How far a transition has come, 0..1, at the middle of the frame of time "t". */
 const progressExpr = ({ grid }: ChunkContext, frames: number) => `((t*${num(grid.fps)}+0.5)/${num(frames)})`
@@ -72,6 +76,47 @@ const uncovered =
     return graph.chain([from, graph.chain([to, mask], ['alphamerge'])], ['overlay=shortest=1'])
   }
 
+/** The other picture grows into the frame while it becomes opaque. */
+const growing: Transition = (context, { from, to, frames }) => {
+  const { graph, width, height } = context
+  const p = progressExpr(context, frames)
+  const mask = graph.chain(openMask(context, width, height, frames), [greyLevels(`min(1,${p}/0.55)`)])
+  const size = (pixels: number) => `'2*round(${num(pixels / 2)}*(0.28+0.72*${p}))'`
+  const grown = graph.chain(
+    [to, mask],
+    ['alphamerge', `scale=${size(width)}:${size(height)}:eval=frame:flags=bilinear`],
+  )
+  return graph.chain([from, grown], ['overlay=(W-w)/2:(H-h)/2:shortest=1'])
+}
+
+/** The largest blocks, as a part of the picture's height. */
+const LARGEST_BLOCK = 0.06
+
+/** Blocks that show the colour of their middle: every pixel is fetched from there, along two small maps. */
+const pixelized: Transition = (context, sides) => {
+  const { graph, grid, width, height } = context
+  const { frames } = sides
+  const p = progressExpr(context, frames).replace('(t*', '(T*')
+  const block = `max(1,round(${num(LARGEST_BLOCK * height, 3)}*${peak(p)}))`
+  const toMiddle = (axis: 'X' | 'Y', w: number, h: number) => {
+    const shift = `128+floor(${axis}/${block})*${block}+floor(${block}/2)-${axis}`
+    return graph.chain(
+      [],
+      [
+        `color=black:s=${num(w)}x${num(h)}:r=${num(grid.fps)}`,
+        `trim=end_frame=${num(frames)}`,
+        'format=gbrp',
+        `geq=r='${shift}':g='${shift}':b='${shift}'`,
+        `scale=${num(width)}:${num(height)}:flags=neighbor`,
+        'format=gbrp',
+      ],
+    )
+  }
+  const picture = graph.chain(cutInTheMiddle(context, sides), [TO_RGB])
+  const maps = [toMiddle('X', width, 2), toMiddle('Y', 2, height)]
+  return graph.chain([picture, ...maps], ['displace=edge=smear', TO_YUV])
+}
+
 /** 1 in the corners. */
 const distance = 'hypot(X-W/2,Y-H/2)/hypot(W/2,H/2)'
 /** Clockwise from the top. */
@@ -86,11 +131,9 @@ const transitions: Readonly<Record<string, Transition>> = {
   circleopen: uncovered(distance),
   circleclose: uncovered(distance, true),
   radial: uncovered(angle),
-  pixelize(context, sides) {
-    // Both sides get the same picture, so that only the blocks are left of the effect.
-    const [from, to] = context.graph.split(cutInTheMiddle(context, sides))
-    return ready('pixelize')(context, { ...sides, from, to })
-  },
+  zoomin: growing,
+  pixelize: pixelized,
+  [CUT]: cutInTheMiddle,
 }
 
 /** The frames of a transition, by FFmpeg's name for it. */

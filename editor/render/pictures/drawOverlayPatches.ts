@@ -23,10 +23,10 @@ export async function drawOverlayPatches(
   onProgress?: OnProgress,
   sizes: OverlaySizes = {},
 ): Promise<OverlayPatch[]> {
-  const { enabled, above } = planLayers(composition)
+  const { enabled, others } = planLayers(composition)
   const texts = enabled.filter(hasWords).map(clip => ({ clip, specs: textPatchSpecs(clip, width, height) }))
   const shapes = enabled.filter(isShape)
-  const framed = above.filter(hasFrameEffects)
+  const framed = others.filter(hasFrameEffects)
 
   const patches: OverlayPatch[] = []
   const total = texts.reduce((sum, { specs }) => sum + specs.length, 0) + shapes.length + framed.length

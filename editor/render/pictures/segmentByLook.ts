@@ -22,10 +22,14 @@ export function lookSlices({ startMs, durationMs }: EditorClip, most: number): L
 }
 
 /** The stretches in which a clip's look, told by a key, stays the same. */
-export function segmentByLook(clip: EditorClip, keyAt: (localMs: number) => string): LookSlice[] {
+export function segmentByLook(
+  clip: EditorClip,
+  keyAt: (localMs: number) => string,
+  most = 4500,
+): LookSlice[] {
   const runs: LookSlice[] = []
   let lastKey: string | null = null
-  for (const slice of lookSlices(clip, 4500)) {
+  for (const slice of lookSlices(clip, most)) {
     const key = keyAt(slice.localMs)
     const run = runs.at(-1)
     if (run && key === lastKey) run.endMs = slice.endMs

@@ -25,9 +25,10 @@ export function safeFrames(layers: PlanLayers, segments: readonly MainSegment[],
     if (clip?.reversed || clip?.speedCurve) spans.push([fromMs, toMs])
     if (transition) keepWhole(transition.startMs, transition.endMs)
   }
+  for (const { window } of layers.crossings) keepWhole(window.startMs, window.endMs)
   const pictures = [
     ...layers.main,
-    ...layers.above.filter(clip => clip.sourceType === 'file'),
+    ...layers.others.filter(clip => clip.sourceType === 'file'),
     ...layers.texts,
   ]
   for (const clip of pictures) {

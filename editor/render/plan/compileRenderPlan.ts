@@ -62,7 +62,7 @@ function planOf(
   const span = renderedSpan(options.range, Math.max(1, grid.frameAt(layers.endMs)), grid, isSafe)
   const sources = new SourceList(options)
   const luts = new LutList()
-  const context: PlanContext = { width, height, grid, options, sources, luts }
+  const context: PlanContext = { width, height, grid, options, sources, luts, crossings: layers.crossings }
 
   const chunks = options.audioOnly
     ? []

@@ -1,3 +1,4 @@
+import { transitionWindow, type TransitionWindow } from '../../model/clipTransitions'
 import { clipEndMs } from '../../model/media'
 import type { EditorClip, EditorComposition, EditorTrack } from '../../model/types'
 
@@ -8,8 +9,12 @@ export interface PlanLayers {
   enabled: EditorClip[]
   /** Footage of the main layer, in time. */
   main: EditorClip[]
-  /** Footage and shapes above the main layer, in drawing order. */
-  above: EditorClip[]
+  /** Footage and shapes of the other layers, in drawing order. */
+  others: EditorClip[]
+  /** Those among them that lie behind the main layer. */
+  behind: ReadonlySet<EditorClip>
+  /** Cuts with a transition between footage of the other layers. */
+  crossings: LayerCrossing[]
   texts: EditorClip[]
   /** In time. */
   music: EditorClip[]
@@ -17,6 +22,12 @@ export interface PlanLayers {
   endMs: number
   /** When the last clip that can be seen ends. */
   pictureEndMs: number
+}
+
+export interface LayerCrossing {
+  from: EditorClip
+  to: EditorClip
+  window: TransitionWindow
 }
 
 export const isFootage = (clip: EditorClip) => clip.sourceType === 'file'
@@ -41,16 +52,30 @@ export function planLayers({ tracks, clips }: Pick<EditorComposition, 'tracks' |
   // The first layer of the list is in front, so it is drawn last.
   const depth = new Map(tracks.map((track, i) => [track.id, -i]))
   const depthOf = (clip: EditorClip) => depth.get(clip.trackId) ?? 0
+  const mainDepth = depth.get(mainTrack?.id ?? '') ?? 0
+  const others = enabled
+    .filter(clip => kindOf(clip) === 'video' && (isShape(clip) || (isFootage(clip) && !isMain(clip))))
+    .sort((a, b) => depthOf(a) - depthOf(b) || byStart(a, b))
   return {
     mainTrack,
     enabled,
     main: enabled.filter(clip => isMain(clip) && isFootage(clip)).sort(byStart),
-    above: enabled
-      .filter(clip => kindOf(clip) === 'video' && (isShape(clip) || (isFootage(clip) && !isMain(clip))))
-      .sort((a, b) => depthOf(a) - depthOf(b) || byStart(a, b)),
+    others,
+    behind: new Set(others.filter(clip => depthOf(clip) < mainDepth)),
+    crossings: crossingsOf(others),
     texts: enabled.filter(hasWords),
     music: enabled.filter(clip => kindOf(clip) === 'audio' && isFootage(clip)).sort(byStart),
     endMs: latestEnd(enabled),
     pictureEndMs: latestEnd(enabled.filter(clip => ['video', 'text'].includes(kindOf(clip) ?? ''))),
   }
+}
+
+/** `clips` are in drawing order, so those of a layer follow each other in time. */
+function crossingsOf(clips: readonly EditorClip[]): LayerCrossing[] {
+  return clips.flatMap((from, i): LayerCrossing[] => {
+    const to = clips[i + 1]
+    if (!to || to.trackId !== from.trackId || !isFootage(from) || !isFootage(to)) return []
+    const window = transitionWindow(from, to)
+    return window ? [{ from, to, window }] : []
+  })
 }

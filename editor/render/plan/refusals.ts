@@ -31,7 +31,7 @@ export function refusals(layers: PlanLayers, output: Output, options: RenderPlan
   if (layers.main.length === 0 && layers.pictureEndMs <= 0) {
     return [...reasons, 'This project has no video on the main layer']
   }
-  for (const clip of [...layers.main, ...layers.above.filter(isFootage), ...layers.music]) {
+  for (const clip of [...layers.main, ...layers.others.filter(isFootage), ...layers.music]) {
     const reason = unreachable(clip, options)
     if (reason) reasons.add(reason)
   }
@@ -67,8 +67,8 @@ function missingPictures(layers: PlanLayers, output: Output, options: RenderPlan
   const keys = patternKeys({ clips: layers.enabled, ...output })
   const missing = [
     layers.texts.some(clip => !isDrawn(clip)) && 'Text and titles',
-    layers.above.some(clip => isShape(clip) && !isDrawn(clip) && shapeDraws(clip)) && 'Shapes',
-    layers.above.some(clip => isFootage(clip) && glows(clip) && !hasFramePicture(clip)) &&
+    layers.others.some(clip => isShape(clip) && !isDrawn(clip) && shapeDraws(clip)) && 'Shapes',
+    layers.others.some(clip => isFootage(clip) && glows(clip) && !hasFramePicture(clip)) &&
       'Shadows and glows on framed layers',
     keys.some(key => !options.patterns?.[key]) && 'Effects that need their pattern drawn',
   ]

@@ -39,8 +39,8 @@ export function mainLane(segments: readonly MainSegment[], range: TimeSpan): Sou
  * Everything else that is heard, in as few lanes as it fits without overlaps: mixing costs by the lane, and a
  * recording cut into hundreds of clips should cost no more than one.
  */
-export function otherLanes({ above, music }: PlanLayers, range: TimeSpan): SoundPiece[][] {
-  const clips = [...above.filter(clip => clip.sourceType === 'file'), ...music].filter(isHeard)
+export function otherLanes({ others, music }: PlanLayers, range: TimeSpan): SoundPiece[][] {
+  const clips = [...others.filter(clip => clip.sourceType === 'file'), ...music].filter(isHeard)
   const lanes: SoundPiece[][] = []
   for (const clip of clips.sort((a, b) => a.startMs - b.startMs)) {
     const fromMs = Math.max(range.fromMs, clip.startMs)

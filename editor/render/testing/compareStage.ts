@@ -3,6 +3,7 @@ import { commands, page } from 'vitest/browser'
 import type { RenderPlan } from '../../../bridge/renderPlan'
 import { imageDataOf, openStage } from '../../preview/testing/stage'
 import { captureStage } from '../capture/captureStage'
+import { atOutputSize } from '../prepare/atOutputSize'
 import { prepareRenderPlan } from '../prepare/prepareRenderPlan'
 import { Reel } from './reel'
 
@@ -78,7 +79,8 @@ export async function differences(fill: (reel: Reel) => void, captured = false) 
     const moments = reel?.moments ?? []
     // Files of the test server, as if they were on this device.
     const stored = JSON.stringify(comp.composition).replaceAll('"orgFileId":"', '"orgFileId":"local:')
-    const { plan, reasons } = await prepareRenderPlan(JSON.parse(stored), 'org', { excludeAudio: true })
+    const wanted = atOutputSize(JSON.parse(stored), { ...SIZE, fps: FPS })
+    const { plan, reasons } = await prepareRenderPlan(wanted, 'org', { excludeAudio: true })
     if (!plan) throw new Error(reasons.join('; '))
     const frames = moments.map(({ atMs }) => Math.round((atMs * FPS) / 1000))
     const pngs = await commands.renderFrames(plan, frames)
@@ -89,7 +91,7 @@ export async function differences(fill: (reel: Reel) => void, captured = false) 
       image.src = `data:image/png;base64,${pngs[i]}`
       await image.decode()
       const exported = { small: small(image), detail: detail(imageDataOf(image, SIZE.width, SIZE.height)) }
-      await show((((frames[i] ?? 0) + 0.5) * 1000) / FPS)
+      await show((((frames[i] ?? 0) + 0.1) * 1000) / FPS)
 
       // Pictures inside filters come a little later than the frame itself.
       let apart = ''
@@ -99,7 +101,10 @@ export async function differences(fill: (reel: Reel) => void, captured = false) 
         const bitmap = await createImageBitmap(shown)
         const share = difference(small(bitmap), exported.small)
         const softer = detail(shown) / exported.detail
-        apart = share < 0.05 && (Math.abs(detail(shown) - exported.detail) < 2 || (softer > 0.75 && softer < 1.33)) ? '' : `${(100 * share).toFixed(1)} % ×${softer.toFixed(2)}`
+        apart =
+          share < 0.05 && (Math.abs(detail(shown) - exported.detail) < 2 || (softer > 0.75 && softer < 1.33))
+            ? ''
+            : `${(100 * share).toFixed(1)} % ×${softer.toFixed(2)}`
         if (captured && !apart) {
           const capture = captureStage(stage.stage, SIZE)
           const captureShare = capture ? difference(small(capture), exported.small) : 1
@@ -111,7 +116,10 @@ export async function differences(fill: (reel: Reel) => void, captured = false) 
           context?.drawImage(bitmap, 0, 0)
           context?.drawImage(image, SIZE.width, 0)
           const bytes = new Uint8Array(await (await sheet.convertToBlob()).arrayBuffer())
-          await commands.keepPicture(name, btoa(Array.from(bytes, byte => String.fromCharCode(byte)).join('')))
+          await commands.keepPicture(
+            name,
+            btoa(Array.from(bytes, byte => String.fromCharCode(byte)).join('')),
+          )
         }
       } while (apart && performance.now() < giveUpAt)
       if (apart) found[name] = apart

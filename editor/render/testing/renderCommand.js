@@ -9,6 +9,8 @@ import { promisify } from 'node:util'
 
 const run = promisify(execFile)
 const media = 'dist/test-media'
+/** Browsers would turn the colours of a tagged PNG into others. */
+const plain = 'setparams=color_primaries=unknown:color_trc=unknown'
 
 /**
  * Renders some frames of a plan that a page has prepared, and answers them as base64 PNGs in the order asked for. Media
@@ -41,7 +43,7 @@ export async function renderFrames(_context, plan, frames) {
         if (wanted.length === 0) return
         const graph = chunk.filterComplex.replace(/\{\{lut:([^}]*)\}\}/g, '$1.cube')
         const chosen = wanted.map(frame => `eq(n,${frame - start})`).join('+')
-        const shown = 'scale=in_color_matrix=bt709:flags=accurate_rnd+full_chroma_int,format=rgb24'
+        const shown = 'scale=in_color_matrix=bt709:flags=accurate_rnd+full_chroma_int,format=rgb24,' + plain
         await writeFile(join(folder, `graph-${i}`), `${graph};${chunk.out}select='${chosen}',${shown}[shown]`)
         const inputs = chunk.inputs.flatMap(({ source, seekS = 0, durS = 0, loopImage, decoder }) => [
           ...(loopImage ? ['-loop', '1', '-framerate', String(plan.fps)] : ['-ss', String(seekS)]),

@@ -4,7 +4,9 @@ import { useTimeline } from '../useTimeline'
 const PER_FRAME = 4
 /** While the zoom still changes, only clips that are stretched by more than this are drawn anew. */
 const MOST_STRETCH = 3
+/** Both must have passed since the last change: on a busy machine a single frame can take that long. */
 const REST_MS = 120
+const REST_FRAMES = 6
 
 interface Detail {
   isTooStretched(): boolean
@@ -13,12 +15,14 @@ interface Detail {
 
 const waiting = new Set<Detail>()
 let zoomedAtMs = 0
+let framesSinceZoom = 0
 let isRunning = false
 
 function nextFrame(view: Window): void {
   isRunning = true
   view.requestAnimationFrame(() => {
-    const isResting = performance.now() - zoomedAtMs > REST_MS
+    framesSinceZoom++
+    const isResting = framesSinceZoom > REST_FRAMES && performance.now() - zoomedAtMs > REST_MS
     const due = [...waiting].filter(detail => isResting || detail.isTooStretched())
     for (const detail of due.slice(0, PER_FRAME)) {
       waiting.delete(detail)
@@ -45,6 +49,7 @@ export function useDetailZoom(): Readonly<ShallowRef<number>> {
   }
   watch(view.pxPerSec, () => {
     zoomedAtMs = performance.now()
+    framesSinceZoom = 0
     waiting.add(detail)
     if (!isRunning) nextFrame(view.ownerWindow())
   })

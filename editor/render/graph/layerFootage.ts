@@ -1,0 +1,109 @@
+import { XFADE_NAMES } from '../../model/clipTransitions'
+import { num } from '../../model/numbers'
+import type { EditorClip } from '../../model/types'
+import type { LayerCrossing } from '../plan/layers'
+import { fromFrame, openMask, type ChunkContext } from './chunkContext'
+import { footage, hasAlpha } from './footage'
+import { ALPHA_OF_MATTE, MATTE_OF_ALPHA, opaqueMatte } from './mattes'
+import { CUT, transitionPicture } from './transitions'
+
+interface Box {
+  w: number
+  h: number
+}
+
+interface Shown {
+  first: number
+  frames: number
+}
+
+/** A picture, and its alpha plane unless it is opaque. */
+interface Picture {
+  stream: string
+  alpha: string | null
+}
+
+type Fit = (clip: EditorClip) => readonly string[]
+
+/**
+ * The footage of an upper layer in its box. Around a cut with a transition the box of each clip shows both of them:
+ * the first up to the cut, the second from there on.
+ */
+export function layerFootage(
+  context: ChunkContext,
+  clip: EditorClip,
+  shown: Shown,
+  box: Box,
+  fit: Fit,
+): Picture {
+  const { graph, grid, crossings } = context
+  const end = shown.first + shown.frames
+  const parts: { frames: number; picture: Picture }[] = []
+  const add = (from: number, to: number, picture: Picture) => {
+    if (to > from) parts.push({ frames: to - from, picture })
+  }
+  let next = shown.first
+  const coming = crossings.find(({ to }) => to === clip)
+  if (coming && grid.frameAt(coming.window.endMs) > next) {
+    const until = Math.min(end, grid.frameAt(coming.window.endMs))
+    add(next, until, crossed(context, coming, { first: next, frames: until - next }, box, fit))
+    next = until
+  }
+  const going = crossings.find(({ from }) => from === clip)
+  const last = going ? Math.max(next, Math.min(end, grid.frameAt(going.window.startMs))) : end
+  if (last > next) add(next, last, plainFootage(context, clip, { first: next, frames: last - next }, fit))
+  if (going && end > last) {
+    add(last, end, crossed(context, going, { first: last, frames: end - last }, box, fit))
+  }
+
+  const [only] = parts
+  if (only && parts.length === 1) return only.picture
+  const concat = (streams: readonly string[]) =>
+    graph.chain(streams, [`concat=n=${num(streams.length)}`, `settb=1/${num(grid.fps)}`])
+  const isOpaque = parts.every(({ picture }) => !picture.alpha)
+  return {
+    stream: concat(parts.map(({ picture }) => picture.stream)),
+    alpha: isOpaque
+      ? null
+      : concat(parts.map(({ frames, picture }) => picture.alpha ?? openMask(context, box.w, box.h, frames))),
+  }
+}
+
+function plainFootage(context: ChunkContext, clip: EditorClip, shown: Shown, fit: Fit): Picture {
+  const { graph } = context
+  if (!hasAlpha(clip)) return { stream: footage(context, { clip, ...shown }, fit(clip)), alpha: null }
+  const [color, copy] = graph.split(footage(context, { clip, ...shown }, fit(clip), 'yuva420p'))
+  return { stream: graph.chain(color, ['format=yuv420p']), alpha: graph.chain(copy, ['alphaextract']) }
+}
+
+/** Some frames of a transition, which is always made from its beginning. */
+function crossed(
+  context: ChunkContext,
+  { from, to, window }: LayerCrossing,
+  shown: Shown,
+  box: Box,
+  fit: Fit,
+): Picture {
+  const { graph, grid } = context
+  const name = XFADE_NAMES[window.type] ?? 'fade'
+  const first = grid.frameAt(window.startMs)
+  const frames = grid.frameAt(window.endMs) - first
+  const sides = [from, to].map(clip => plainFootage(context, clip, { first, frames }, fit))
+  const sized = { ...context, width: box.w, height: box.h }
+  const crossing = (transition: string, [a = '', b = '']: readonly string[]) =>
+    graph.chain(transitionPicture(sized, transition, { from: a, to: b, frames }), [
+      fromFrame(shown.first - first, shown.first - first + shown.frames),
+    ])
+
+  // Through black, a layer shows what lies behind it.
+  const vanishes = name === 'fadeblack'
+  const stream = crossing(
+    vanishes ? CUT : name,
+    sides.map(side => side.stream),
+  )
+  if (!vanishes && sides.every(({ alpha }) => !alpha)) return { stream, alpha: null }
+  const mattes = sides.map(({ alpha }) =>
+    alpha ? graph.chain(alpha, [MATTE_OF_ALPHA]) : opaqueMatte(context, box, frames),
+  )
+  return { stream, alpha: graph.chain(crossing(name, mattes), [ALPHA_OF_MATTE]) }
+}
