@@ -1,11 +1,12 @@
 import vue from '@vitejs/plugin-vue'
-import { chromium } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 import { createServer } from 'vite'
 import vuetify from 'vite-plugin-vuetify'
 import { makeFootage } from '../editor/preview/testing/browserCommands.js'
 import { findBrowser } from '../platform/findBrowser.js'
 import { percentiles, type Bench, type Figure } from './bench'
 import type { PreviewMeasure } from './preview/page'
+import { processorTime } from './processorTime'
 
 declare const measure: PreviewMeasure
 
@@ -24,7 +25,7 @@ async function run(): Promise<Figure[]> {
     args: ['--autoplay-policy=no-user-gesture-required'],
   })
   try {
-    const page = await browser.newPage({ viewport: { width: 1300, height: 800 } })
+    const page = await browser.newPage({ viewport: { width: 1600, height: 800 } })
     await page.goto(`${server.resolvedUrls?.local[0]}bench/preview/index.html`)
     await page.waitForFunction('window.measure')
     const { costs, seeks, bare, offsets } = await page.evaluate(url => measure(url), video)
@@ -44,11 +45,34 @@ async function run(): Promise<Figure[]> {
         unit: 'ms',
         budget: 40,
       },
+      await slidersWhilePlaying(page),
     ]
   } finally {
     await browser.close()
     await server.close()
   }
+}
+
+/** What the page works for each frame while the inspector's sliders are dragged and the stage plays. */
+async function slidersWhilePlaying(page: Page): Promise<Figure> {
+  const spentMs = await processorTime(page)
+  const taken: number[] = []
+  for (const slider of ['eip-scale', 'eip-border-width', 'eip-opacity']) {
+    const thumb = page.getByTestId(slider).locator('.tvp-thumb')
+    await thumb.hover()
+    const box = await thumb.boundingBox()
+    await page.evaluate('play()')
+    await page.mouse.down()
+    for (let frame = 0; frame < 40; frame++) {
+      const before = await spentMs('ScriptDuration')
+      await page.mouse.move((box?.x ?? 0) + 6 + (frame % 20), (box?.y ?? 0) + 6)
+      await page.evaluate(() => new Promise(requestAnimationFrame))
+      taken.push((await spentMs('ScriptDuration')) - before)
+    }
+    await page.mouse.up()
+  }
+  const { median } = percentiles(taken)
+  return { name: 'inspector: script per frame while dragging, median', value: median, unit: 'ms', budget: 8 }
 }
 
 export const benches: Bench[] = [{ name: 'preview', run }]

@@ -8,6 +8,7 @@ import { build, preview } from 'vite'
 import vuetify from 'vite-plugin-vuetify'
 import { findBrowser } from '../platform/findBrowser.js'
 import { percentiles, type Bench, type Figure } from './bench'
+import { processorTime } from './processorTime'
 
 export const benches: Bench[] = [{ name: 'timeline: 1,000 clips on 10 layers', run: measureTimeline }]
 
@@ -38,16 +39,6 @@ async function measureTimeline(): Promise<Figure[]> {
     await browser.close()
     await server.close()
     rmSync(outDir, { recursive: true })
-  }
-}
-
-/** Reads how long the page itself was at work, so that a busy machine doesn't count. */
-async function processorTime(page: Page) {
-  const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
-  return async (kind: 'ScriptDuration' | 'TaskDuration') => {
-    const { metrics } = await session.send('Performance.getMetrics')
-    return 1000 * (metrics.find(({ name }) => name === kind)?.value ?? NaN)
   }
 }
 

@@ -5,7 +5,7 @@ const root = resolve(import.meta.dirname, '..')
 /** The editor's rooms, lowest step first; a room imports from lower steps and from itself. */
 const steps = [
   ['model'],
-  ['services'],
+  ['services', 'menus'],
   ['render', 'files', 'account'],
   ['timeline', 'preview', 'panels', 'media-tools', 'auth'],
   ['workspace', 'home'],

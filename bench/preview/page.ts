@@ -1,7 +1,8 @@
-import { createApp, h, toRef } from 'vue'
+import { createApp, toRef, type Component } from 'vue'
 import { createPlaybackClock } from '../../editor/model/playbackClock'
 import { createCompositionStore } from '../../editor/model/store'
 import EditorPreview from '../../editor/preview/EditorPreview.vue'
+import EditorInspector from '../../editor/workspace/inspector/EditorInspector.vue'
 
 /** Two videos, a picture, a title and a graded overlay, as the benchmark of the preview asks for. */
 const comp = createCompositionStore()
@@ -123,11 +124,13 @@ async function soundOffsets(video: string): Promise<number[]> {
   return offsets
 }
 
+const show = (panel: Component, place: string) => createApp(panel, { comp, playback }).mount(place)
+
 async function measure(video: string) {
   const bare = await bareSeeks(video)
   fill(video)
   const costs = frameCosts()
-  createApp({ render: () => h(EditorPreview, { comp, playback }) }).mount('#app')
+  show(EditorPreview, '#app')
   await wait(2000)
   const seeks = await seekAbout(ms => seekMs(ms))
   playback.seek(0)
@@ -137,8 +140,17 @@ async function measure(video: string) {
   costs.length = 0
   await wait(6000)
   playback.pause()
-  return { costs, seeks, bare, offsets: await soundOffsets(video) }
+  const offsets = await soundOffsets(video)
+  show(EditorInspector, '#inspector')
+  comp.selectClip(comp.composition.clips.find(({ color }) => color)?.id ?? null)
+  return { costs, seeks, bare, offsets }
+}
+
+/** Plays on from the start. */
+function play() {
+  playback.seek(0)
+  playback.play()
 }
 
 export type PreviewMeasure = typeof measure
-Object.assign(window, { measure })
+Object.assign(window, { measure, play })

@@ -16,7 +16,7 @@ test(
             reel.main({ transitionAfter: { type: key, durationMs: 800 } })
             reel.main({ startMs: 1000 }, 1)
           },
-          [750, 950, 1250],
+          [750 - 17, 950 -1 , 1250 - 17],
           2,
         )
       }

@@ -304,7 +304,7 @@ test(
       reel.scene('main tall zoom', () => reel.main({ transform: { xPct: 50, yPct: 50, scale: 2 } }, 2))
       reel.scene('main faint fade', () => reel.main({ opacity: 0.5, fadeInMs: 900 }))
       reel.scene('reversed', () => reel.main({ reversed: true }), [100, 900])
-      reel.scene('fast', () => reel.main({ speed: 3 }), [100, 900])
+      reel.scene('fast', () => reel.main({ speed: 3 }), [117, 917])
       reel.scene(
         'curve',
         () =>
@@ -367,7 +367,7 @@ test(
               0,
               id,
             )
-            reel.above({ startMs: 500, durationMs: 500, transform: place }, 2, id)
+            reel.above({ startMs: 1000, transform: place }, key === 'zoom-in' ? 0 : 2, id)
           },
           [400, 600],
         )

@@ -312,7 +312,7 @@ test('gestures and menus work in a window of their own', async () => {
       .find('etl-clip-o')
       .dispatchEvent(new MouseEvent('contextmenu', { clientX: 50, clientY: 50, bubbles: true }))
     await nextTick()
-    await vi.waitFor(() => expect(panel.querySelector('.etl-menu:popover-open')).not.toBeNull())
+    await vi.waitFor(() => expect(panel.querySelector('[role=menu]:popover-open')).not.toBeNull())
     panel.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
     await nextTick()
     expect(() => page.find('etl-clip-delete')).toThrow()

@@ -5,12 +5,13 @@ import { filterElement, WHOLE_BOX } from './filterMarkup'
  * block at the edge has no middle, the picture itself is left.
  */
 export function pixelateFilter(id: string, blockPx: number): string {
-  const half = blockPx / 2
+  const half = Math.floor(blockPx / 2)
+  const size = 2 * half + 1 // odd, so that blocks meet without lying over each other
   return filterElement(
     id,
     WHOLE_BOX,
     `<feFlood x="${half}" y="${half}" width="1" height="1" flood-color="#000" result="dot"/>` +
-      `<feComposite in="dot" in2="dot" operator="over" x="0" y="0" width="${blockPx}" height="${blockPx}" result="cell"/>` +
+      `<feComposite in="dot" in2="dot" operator="over" x="0" y="0" width="${size}" height="${size}" result="cell"/>` +
       '<feTile in="cell" x="0" y="0" width="100%" height="100%" result="cells"/>' +
       '<feComposite in="SourceGraphic" in2="cells" operator="in" result="samples"/>' +
       `<feMorphology in="samples" operator="dilate" radius="${half}" result="blocks"/>` +

@@ -32,9 +32,28 @@ const framesOf = (context: ChunkContext, layer: Layer) =>
 
 /** Draws a clip's border into its picture. Each outline is worked out once. */
 export function framed(context: ChunkContext, layer: Layer): Layer {
-  return eachLook(context, layer, framesOf(context, layer), (part, clipMs) =>
-    bordered(context, part, frameAt(layer.clip, clipMs)),
-  )
+  const looks = framesOf(context, layer)
+  return eachLook(context, layer, looks, (part, clipMs) => {
+    const frame = frameAt(layer.clip, clipMs)
+    const stream =
+      looks.length > 1 ? context.graph.chain(part.stream, insetFilters(frame, part)) : part.stream
+    return bordered(context, { ...part, stream }, frame)
+  })
+}
+
+/** Makes room for a border that changes; the picture comes with the room for one that stays. */
+function insetFilters(frame: ClipFrame | null, { w, h }: Layer): string[] {
+  const border = frame ? Math.floor(borderOf(frame, { w, h })) : 0
+  if (border === 0) return []
+  const inner = { w: w - 2 * border, h: h - 2 * border }
+  const fill = Math.max(inner.w / w, inner.h / h)
+  const size = `${num(Math.ceil(w * fill))}:${num(Math.ceil(h * fill))}`
+  return [
+    `scale=${size}`,
+    `crop=${num(inner.w)}:${num(inner.h)}`,
+    `pad=${num(w)}:${num(h)}:-1:-1`,
+    'setsar=1',
+  ]
 }
 
 function bordered(

@@ -81,6 +81,26 @@ export function glitchPicture(context: ChunkContext, layer: Layer, span: FxSpan)
     shiftPx: `${num(0.06 * w * strength, 2)}*${level}`,
     splitPx: `${num(Math.max(1, 0.01 * w * strength), 2)}*${level}`,
   }
-  const rgba = { ...layer, stream: graph.chain(layer.stream, [TO_RGBA]) }
-  return { ...layer, stream: graph.chain(displaced(context, rgba, clock, reach, 'gbrap'), [FROM_RGBA]) }
+  // Colours are weighed by their transparency, so that each takes its own outline along.
+  const [picture, copy] = graph.split(graph.chain(layer.stream, [TO_RGBA]))
+  const color = graph.chain(picture, ['premultiply=inplace=1'])
+  const alpha = graph.chain(copy, ['alphaextract', 'format=gbrp'])
+  const merged = graph.chain(
+    [
+      displaced(context, { ...layer, stream: color }, clock, reach, 'gbrap'),
+      strongest(context, displaced(context, { ...layer, stream: alpha }, clock, reach, 'gbrp')),
+    ],
+    ['alphamerge', 'unpremultiply=inplace=1', FROM_RGBA],
+  )
+  return { ...layer, stream: merged }
+}
+
+/** The largest of the three colours, as a grey picture. */
+function strongest({ graph }: ChunkContext, stream: string): string {
+  const alone = ['1:0:0', '0:1:0', '0:0:1'].map(only => `colorchannelmixer=${[only, only, only].join(':0:')}`)
+  const largest = graph
+    .copies(stream, 3)
+    .map((copy, i) => graph.chain(copy, [alone[i]]))
+    .reduce((a, b) => graph.chain([a, b], ['blend=all_mode=lighten']))
+  return graph.chain(largest, ['format=gray'])
 }

@@ -1,8 +1,8 @@
 import { num } from '../../model/numbers'
 import { xfadeFilter } from '../../model/clipTransitions'
-import { fromFrame, openMask, repeated, type ChunkContext } from './chunkContext'
+import { fromFrame, repeated, type ChunkContext } from './chunkContext'
 import { TO_RGB, TO_YUV } from './colourSpace'
-import { greyLevels, pictureLevels } from './levels'
+import { pictureLevels } from './levels'
 
 /** What two clips show while one goes over into the other: the same frames of both. */
 interface Sides {
@@ -76,19 +76,6 @@ const uncovered =
     return graph.chain([from, graph.chain([to, mask], ['alphamerge'])], ['overlay=shortest=1'])
   }
 
-/** The other picture grows into the frame while it becomes opaque. */
-const growing: Transition = (context, { from, to, frames }) => {
-  const { graph, width, height } = context
-  const p = progressExpr(context, frames)
-  const mask = graph.chain(openMask(context, width, height, frames), [greyLevels(`min(1,${p}/0.55)`)])
-  const size = (pixels: number) => `'2*round(${num(pixels / 2)}*(0.28+0.72*${p}))'`
-  const grown = graph.chain(
-    [to, mask],
-    ['alphamerge', `scale=${size(width)}:${size(height)}:eval=frame:flags=bilinear`],
-  )
-  return graph.chain([from, grown], ['overlay=(W-w)/2:(H-h)/2:shortest=1'])
-}
-
 /** The largest blocks, as a part of the picture's height. */
 const LARGEST_BLOCK = 0.06
 
@@ -97,9 +84,10 @@ const pixelized: Transition = (context, sides) => {
   const { graph, grid, width, height } = context
   const { frames } = sides
   const p = progressExpr(context, frames).replace('(t*', '(T*')
-  const block = `max(1,round(${num(LARGEST_BLOCK * height, 3)}*${peak(p)}))`
+  const half = `floor(round(${num(LARGEST_BLOCK * height, 3)}*${peak(p)})/2)`
+  const block = `(2*${half}+1)`
   const toMiddle = (axis: 'X' | 'Y', w: number, h: number) => {
-    const shift = `128+floor(${axis}/${block})*${block}+floor(${block}/2)-${axis}`
+    const shift = `128+floor(${axis}/${block})*${block}+${half}-${axis}`
     return graph.chain(
       [],
       [
@@ -131,7 +119,6 @@ const transitions: Readonly<Record<string, Transition>> = {
   circleopen: uncovered(distance),
   circleclose: uncovered(distance, true),
   radial: uncovered(angle),
-  zoomin: growing,
   pixelize: pixelized,
   [CUT]: cutInTheMiddle,
 }

@@ -82,16 +82,16 @@ export async function differences(fill: (reel: Reel) => void, captured = false) 
     const wanted = atOutputSize(JSON.parse(stored), { ...SIZE, fps: FPS })
     const { plan, reasons } = await prepareRenderPlan(wanted, 'org', { excludeAudio: true })
     if (!plan) throw new Error(reasons.join('; '))
-    const frames = moments.map(({ atMs }) => Math.round((atMs * FPS) / 1000))
+    const frames = moments.map(({ atMs }) => Math.floor((atMs * FPS) / 1000 + 0.01))
     const pngs = await commands.renderFrames(plan, frames)
 
     const found: Record<string, string> = {}
-    for (const [i, { name }] of moments.entries()) {
+    for (const [i, { name, atMs }] of moments.entries()) {
       const image = new Image()
       image.src = `data:image/png;base64,${pngs[i]}`
       await image.decode()
       const exported = { small: small(image), detail: detail(imageDataOf(image, SIZE.width, SIZE.height)) }
-      await show((((frames[i] ?? 0) + 0.1) * 1000) / FPS)
+      await show(atMs + 1)
 
       // Pictures inside filters come a little later than the frame itself.
       let apart = ''

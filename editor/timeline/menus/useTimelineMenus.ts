@@ -2,7 +2,7 @@ import { ref, shallowRef } from 'vue'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip, EditorTrack } from '../../model/types'
 import type { TimelineView } from '../useTimelineView'
-import { menuPlace, type MenuPlace } from './menuPlace'
+import { menuPlace, type MenuPlace } from '../../menus/menuPlace'
 
 export type OpenMenu = MenuPlace &
   (
