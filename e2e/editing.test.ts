@@ -62,3 +62,30 @@ test('footage is imported, cut and copied, a panel leaves and returns, and a res
     .poll(() => stageVideo(again.page).evaluate((video: HTMLVideoElement) => video.videoWidth))
     .toBe(1280)
 })
+
+test('an edit made just before quitting is there at the next start; after a crash it is offered', async () => {
+  const app = await startApp({ media: ['red-2s.mp4'] })
+  const { page } = app
+  await page.getByRole('button', { name: 'New project' }).first().click()
+  await page.getByTestId('ave-setup-create').click()
+  await page.getByRole('button', { name: 'Choose files' }).click()
+  await page.getByTestId('elp-media').waitFor()
+  await page.getByText('Saved just now').waitFor()
+  await page.getByTestId('elp-media').click()
+  await expect.poll(() => clips(page).count()).toBe(1)
+
+  const again = await app.restart()
+  await again.page.getByRole('option').dblclick()
+  await expect.poll(() => clips(again.page).count()).toBe(1)
+  await again.page.keyboard.press('Shift+ArrowRight')
+  await again.page.keyboard.press('s')
+  await expect.poll(() => clips(again.page).count()).toBe(2)
+  await again.page.waitForTimeout(1000) // on this device by then, but not yet in the cloud
+  await again.kill()
+
+  const afterCrash = await startApp({ dataDir: app.dataDir })
+  await afterCrash.page.getByRole('option').dblclick()
+  await afterCrash.page.getByText('Unsaved changes found on this device').waitFor()
+  await afterCrash.page.getByTestId('veh-recovery-accept').click()
+  await expect.poll(() => clips(afterCrash.page).count()).toBe(2)
+})

@@ -67,3 +67,13 @@ export function openMask(context: ChunkContext, w: number, h: number, frames: nu
 /** The frames of a layer from its nth on, as a stream that starts anew. */
 export const fromFrame = (first: number, end: number) =>
   `trim=start_frame=${num(first)}:end_frame=${num(end)},setpts=PTS-STARTPTS`
+
+/**
+ * Streams one after the other. Their frames are numbered anew: the filter would take a stream of one frame for one
+ * without length, and let the next begin at the same time.
+ */
+export function inARow({ graph, grid }: ChunkContext, streams: readonly string[]): string {
+  const [only = ''] = streams
+  if (streams.length === 1) return only
+  return graph.chain(streams, [`concat=n=${num(streams.length)}`, `settb=1/${num(grid.fps)}`, 'setpts=N'])
+}

@@ -4,7 +4,7 @@ import type { EditorClip } from '../../model/types'
 import type { FrameSpan } from '../plan/boundaries'
 import type { PlanLayers } from '../plan/layers'
 import type { MainSegment } from '../plan/mainSegments'
-import { fromFrame, type ChunkContext, type PlanContext } from './chunkContext'
+import { fromFrame, inARow, type ChunkContext, type PlanContext } from './chunkContext'
 import { TO_RGB, TO_YUV } from './colourSpace'
 import { FilterGraph } from './filterGraph'
 import { joined, type Joiner, type JoinPart } from './joins'
@@ -71,16 +71,21 @@ function mainParts(
 }
 
 function pictureJoiner(context: ChunkContext): Joiner {
-  const { graph, grid } = context
-  const concat = (streams: readonly string[]) =>
-    graph.chain(streams, [`concat=n=${num(streams.length)}`, `fps=${num(grid.fps)}`])
+  const { graph, width: w, height: h } = context
+  const concat = (streams: readonly string[]) => inARow(context, streams)
   return {
     concat,
     cross(left, right, at, { length, overlap, transition = 'fade' }) {
       const part = (stream: string, from: number, to: number) => graph.chain(stream, [fromFrame(from, to)])
       const [before, leaving] = graph.split(left)
       const [coming, after] = graph.split(right)
-      const sides = { from: part(leaving, at, at + overlap), to: part(coming, 0, overlap), frames: overlap }
+      const sides = {
+        from: part(leaving, at, at + overlap),
+        to: part(coming, 0, overlap),
+        frames: overlap,
+        w,
+        h,
+      }
       const crossing = transitionPicture(context, transition, sides)
       return concat([
         ...(at > 0 ? [part(before, 0, at)] : []),

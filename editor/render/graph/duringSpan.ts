@@ -1,5 +1,5 @@
-import { clamp, num } from '../../model/numbers'
-import { fromFrame, type ChunkContext, type Layer } from './chunkContext'
+import { clamp } from '../../model/numbers'
+import { fromFrame, inARow, type ChunkContext, type Layer } from './chunkContext'
 
 /** Changes a layer only while an effect can be seen; the frames around it pass by. Times are clip times. */
 export function duringSpan(
@@ -27,8 +27,5 @@ export function duringSpan(
   const after = to < layer.frames ? [take(to, layer.frames)] : []
   const changed = change({ ...layer, stream: part, first: layer.first + from, frames: to - from })
   const parts = [...before, changed.stream, ...after]
-  return {
-    ...layer,
-    stream: graph.chain(parts, [`concat=n=${num(parts.length)}`, `settb=1/${num(grid.fps)}`]),
-  }
+  return { ...layer, stream: inARow(context, parts) }
 }

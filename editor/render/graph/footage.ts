@@ -4,7 +4,7 @@ import { keyframeExpr } from '../../model/motion/keyframeExpr'
 import type { EditorClip } from '../../model/types'
 import type { SourceFacts } from '../plan/planOptions'
 import { sourceEndMs, sourceMsAt, speedSteps, type ClipStretch } from '../sourceTime'
-import { repeated, type ChunkContext } from './chunkContext'
+import { inARow, repeated, type ChunkContext } from './chunkContext'
 
 /** Enough to hold the frame before a cut, even of a slow screen recording. */
 const LEAD_MS = 250
@@ -92,7 +92,7 @@ export function footage(
   // A film can end before its sound does, and then there may be no frame that could stand still.
   const { w, h } = sizeOf(fit)
   const black = graph.chain([], [`color=black:s=${w}x${h}:r=${num(fps)}`, ...finish])
-  return graph.chain([shown, black], ['concat', `settb=1/${num(fps)}`, `trim=end_frame=${num(frames)}`])
+  return graph.chain(inARow(context, [shown, black]), [`trim=end_frame=${num(frames)}`])
 }
 
 function sizeOf(fit: readonly string[]) {

@@ -4,7 +4,7 @@ import { clamp, num, roundTo } from '../../model/numbers'
 import type { ClipFrame } from '../../model/types'
 import { FROM_RGBA } from './colourSpace'
 import { frameAt } from '../../model/store/valuesAt'
-import { openMask, repeated, type ChunkContext, type Layer } from './chunkContext'
+import { inARow, openMask, repeated, type ChunkContext, type Layer } from './chunkContext'
 import { eachLook, looksOf } from './looksOverTime'
 
 /** Coverage, 0..255, of a shape that is inset by some pixels, with a soft edge of one pixel. */
@@ -97,7 +97,5 @@ export function frameMask(context: ChunkContext, layer: Layer): string {
       ],
     )
   })
-  const [only = ''] = masks
-  if (masks.length === 1) return only
-  return graph.chain(masks, [`concat=n=${num(masks.length)}`, `settb=1/${num(grid.fps)}`])
+  return inARow(context, masks)
 }

@@ -1,8 +1,7 @@
 import { XFADE_NAMES } from '../../model/clipTransitions'
-import { num } from '../../model/numbers'
 import type { EditorClip } from '../../model/types'
 import type { LayerCrossing } from '../plan/layers'
-import { fromFrame, openMask, type ChunkContext } from './chunkContext'
+import { fromFrame, inARow, openMask, type ChunkContext } from './chunkContext'
 import { footage, hasAlpha } from './footage'
 import { ALPHA_OF_MATTE, MATTE_OF_ALPHA, opaqueMatte } from './mattes'
 import { CUT, transitionPicture } from './transitions'
@@ -36,7 +35,7 @@ export function layerFootage(
   box: Box,
   fit: Fit,
 ): Picture {
-  const { graph, grid, crossings } = context
+  const { grid, crossings } = context
   const end = shown.first + shown.frames
   const parts: { frames: number; picture: Picture }[] = []
   const add = (from: number, to: number, picture: Picture) => {
@@ -56,16 +55,18 @@ export function layerFootage(
     add(last, end, crossed(context, going, { first: last, frames: end - last }, box, fit))
   }
 
-  const [only] = parts
-  if (only && parts.length === 1) return only.picture
-  const concat = (streams: readonly string[]) =>
-    graph.chain(streams, [`concat=n=${num(streams.length)}`, `settb=1/${num(grid.fps)}`])
   const isOpaque = parts.every(({ picture }) => !picture.alpha)
   return {
-    stream: concat(parts.map(({ picture }) => picture.stream)),
+    stream: inARow(
+      context,
+      parts.map(({ picture }) => picture.stream),
+    ),
     alpha: isOpaque
       ? null
-      : concat(parts.map(({ frames, picture }) => picture.alpha ?? openMask(context, box.w, box.h, frames))),
+      : inARow(
+          context,
+          parts.map(({ frames, picture }) => picture.alpha ?? openMask(context, box.w, box.h, frames)),
+        ),
   }
 }
 
@@ -89,9 +90,8 @@ function crossed(
   const first = grid.frameAt(window.startMs)
   const frames = grid.frameAt(window.endMs) - first
   const sides = [from, to].map(clip => plainFootage(context, clip, { first, frames }, fit))
-  const sized = { ...context, width: box.w, height: box.h }
   const crossing = (transition: string, [a = '', b = '']: readonly string[]) =>
-    graph.chain(transitionPicture(sized, transition, { from: a, to: b, frames }), [
+    graph.chain(transitionPicture(context, transition, { from: a, to: b, frames, ...box }), [
       fromFrame(shown.first - first, shown.first - first + shown.frames),
     ])
 

@@ -28,9 +28,9 @@ export function greyLevels(gain: string): string {
   return `eq=contrast='${gain}':brightness='0.5*(${gain})-0.5':${EXACT}`
 }
 
-/** The same for the negative of the picture. */
-export function invertedGreyLevels(gain: string): string {
-  return `eq=contrast='-(${gain})':brightness='0.5*(${gain})-0.5':${EXACT}`
+/** A level less the picture: as bright as that where the picture is black. */
+export function levelLessPicture(level: string): string {
+  return `eq=contrast=-1:brightness='(${level})-1':${EXACT}`
 }
 
 /** Expressions multiplied; null when there is nothing to multiply. */

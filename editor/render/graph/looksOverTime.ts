@@ -1,6 +1,6 @@
-import { clamp, num } from '../../model/numbers'
+import { clamp } from '../../model/numbers'
 import { segmentByLook } from '../pictures/segmentByLook'
-import { fromFrame, type ChunkContext, type Layer } from './chunkContext'
+import { fromFrame, inARow, type ChunkContext, type Layer } from './chunkContext'
 
 /** A long change comes in steps: each needs filters of its own. */
 const MOST_LOOKS = 120
@@ -32,7 +32,7 @@ export function eachLook(
   looks: readonly LookSpan[],
   change: (part: Layer, clipMs: number) => string,
 ): Layer {
-  const { graph, grid } = context
+  const { graph } = context
   const [only] = looks
   if (only && looks.length === 1) return { ...layer, stream: change(layer, only.clipMs) }
   const copies = graph.copies(layer.stream, looks.length)
@@ -40,6 +40,5 @@ export function eachLook(
     const stream = graph.chain(copies[i] ?? '', [fromFrame(from, to)])
     return change({ ...layer, stream, first: layer.first + from, frames: to - from }, clipMs)
   })
-  const joined = graph.chain(parts, [`concat=n=${num(parts.length)}`, `settb=1/${num(grid.fps)}`])
-  return { ...layer, stream: joined }
+  return { ...layer, stream: inARow(context, parts) }
 }

@@ -1,6 +1,6 @@
 import { num } from '../../model/numbers'
 import { xfadeFilter } from '../../model/clipTransitions'
-import { fromFrame, repeated, type ChunkContext } from './chunkContext'
+import { fromFrame, inARow, repeated, type ChunkContext } from './chunkContext'
 import { TO_RGB, TO_YUV } from './colourSpace'
 import { pictureLevels } from './levels'
 
@@ -9,6 +9,9 @@ interface Sides {
   from: string
   to: string
   frames: number
+  /** The size of both. */
+  w: number
+  h: number
 }
 
 type Transition = (context: ChunkContext, sides: Sides) => string
@@ -42,10 +45,11 @@ const swapped =
   (context, sides) =>
     context.graph.chain(cutInTheMiddle(context, sides), [cover(progressExpr(context, sides.frames))])
 
-function cutInTheMiddle({ graph, grid }: ChunkContext, { from, to, frames }: Sides): string {
+function cutInTheMiddle(context: ChunkContext, { from, to, frames }: Sides): string {
+  const { graph } = context
   const middle = Math.max(1, Math.round(frames / 2))
   const halves = [graph.chain(from, [fromFrame(0, middle)]), graph.chain(to, [fromFrame(middle, frames)])]
-  return graph.chain(halves, ['concat', `settb=1/${num(grid.fps)}`])
+  return inARow(context, halves)
 }
 
 const peak = (progress: string) => `(1-abs(2*${progress}-1))`
@@ -56,14 +60,14 @@ const peak = (progress: string) => `(1-abs(2*${progress}-1))`
  */
 const uncovered =
   (map: string, isClosing = false): Transition =>
-  (context, { from, to, frames }) => {
-    const { graph, grid, width, height } = context
+  (context, { from, to, frames, w, h }) => {
+    const { graph, grid } = context
     const reached = progressExpr(context, frames)
     const edge = isClosing ? `1-${reached}` : reached
     const mask = graph.chain(
       [],
       [
-        `color=black:s=${num(width)}x${num(height)}:r=${num(grid.fps)}`,
+        `color=black:s=${num(w)}x${num(h)}:r=${num(grid.fps)}`,
         'trim=end_frame=1',
         'format=gray',
         `geq=lum='255*(${map})'`,
@@ -81,27 +85,27 @@ const LARGEST_BLOCK = 0.06
 
 /** Blocks that show the colour of their middle: every pixel is fetched from there, along two small maps. */
 const pixelized: Transition = (context, sides) => {
-  const { graph, grid, width, height } = context
-  const { frames } = sides
+  const { graph, grid, height } = context
+  const { frames, w, h } = sides
   const p = progressExpr(context, frames).replace('(t*', '(T*')
   const half = `floor(round(${num(LARGEST_BLOCK * height, 3)}*${peak(p)})/2)`
   const block = `(2*${half}+1)`
-  const toMiddle = (axis: 'X' | 'Y', w: number, h: number) => {
+  const toMiddle = (axis: 'X' | 'Y', size: string) => {
     const shift = `128+floor(${axis}/${block})*${block}+${half}-${axis}`
     return graph.chain(
       [],
       [
-        `color=black:s=${num(w)}x${num(h)}:r=${num(grid.fps)}`,
+        `color=black:s=${size}:r=${num(grid.fps)}`,
         `trim=end_frame=${num(frames)}`,
         'format=gbrp',
         `geq=r='${shift}':g='${shift}':b='${shift}'`,
-        `scale=${num(width)}:${num(height)}:flags=neighbor`,
+        `scale=${num(w)}:${num(h)}:flags=neighbor`,
         'format=gbrp',
       ],
     )
   }
   const picture = graph.chain(cutInTheMiddle(context, sides), [TO_RGB])
-  const maps = [toMiddle('X', width, 2), toMiddle('Y', 2, height)]
+  const maps = [toMiddle('X', `${num(w)}x2`), toMiddle('Y', `2x${num(h)}`)]
   return graph.chain([picture, ...maps], ['displace=edge=smear', TO_YUV])
 }
 

@@ -8,7 +8,7 @@ import { num } from '../../model/numbers'
 import type { FxSpan } from '../../model/types'
 import { layerTime, plain, repeated, type ChunkContext, type Layer } from './chunkContext'
 import { TO_RGB, TO_YUV } from './colourSpace'
-import { greyLevels, invertedGreyLevels } from './levels'
+import { greyLevels, levelLessPicture } from './levels'
 import { poolKey, tileKey } from './patterns'
 
 /** Snow, rain, fog and lights: seamless grey pictures that drift over the layer and brighten it. */
@@ -76,7 +76,7 @@ export function spotlightStage(context: ChunkContext, layer: Layer, span: FxSpan
     'setsar=1',
     repeated(context, frames),
     `crop=${num(w)}:${num(h)}:'${num(w - size / 2)}-(${corner.x})':'${num(h - size / 2)}-(${corner.y})'`,
-    invertedGreyLevels(`${num(darkness, 4)}*${level}`),
+    levelLessPicture(`${num(darkness, 4)}*${level}`),
   ])
   const black = graph.chain([], [plain(context, 'black', w, h, frames), 'format=yuv420p'])
   const shade = graph.chain([black, mask], ['alphamerge'])

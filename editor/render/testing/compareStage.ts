@@ -1,26 +1,38 @@
-import { expect } from 'vitest'
 import { commands, page } from 'vitest/browser'
 import type { RenderPlan } from '../../../bridge/renderPlan'
 import { imageDataOf, openStage } from '../../preview/testing/stage'
 import { captureStage } from '../capture/captureStage'
 import { atOutputSize } from '../prepare/atOutputSize'
 import { prepareRenderPlan } from '../prepare/prepareRenderPlan'
-import { Reel } from './reel'
+import { Reel, type Films } from './reel'
 
 declare module 'vitest/browser' {
   interface BrowserCommands {
     /** Frames of a plan, rendered by FFmpeg, as base64 PNGs. */
     renderFrames: (plan: RenderPlan, frames: readonly number[]) => Promise<string[]>
+    /** A clip of a picture source of FFmpeg; answers its address. */
     makeFilm: (name: string, source: string) => Promise<string>
+    fontStylesheet: () => Promise<string>
     keepPicture: (name: string, png: string) => Promise<void>
   }
 }
 
-const FPS = 30
+const FPS = 15
 const SIZE = { width: 640, height: 360 }
+const COLORS = 'c0=0x2040c0:c1=0xf0d040:c2=0x902020:nb_colors=3:speed=0.02:seed=5'
+
+async function films(): Promise<Films> {
+  const [bars, gradient, tall] = await Promise.all([
+    commands.makeFilm('reel-bars.mp4', `testsrc2=s=640x360:r=${FPS}:d=10`),
+    commands.makeFilm('reel-gradient.mp4', `gradients=s=640x360:r=${FPS}:d=10:${COLORS}`),
+    commands.makeFilm('reel-tall.mp4', `testsrc=s=270x360:r=${FPS}:d=10`),
+  ])
+  return { bars, gradient, tall }
+}
 
 /** Small pictures to compare: what stands half a pixel aside is no difference. */
 const SMALL = { w: 64, h: 36 }
+const TILE = { w: 16, h: 9 }
 
 function small(picture: CanvasImageSource): ImageData {
   const canvas = new OffscreenCanvas(SMALL.w, SMALL.h)
@@ -31,37 +43,67 @@ function small(picture: CanvasImageSource): ImageData {
   return imageDataOf(canvas, SMALL.w, SMALL.h)
 }
 
-/** The part of the picture where a difference could be seen. */
+/** Where a difference could be seen: its part of that tile of the picture where it is largest. */
 function difference(a: ImageData, b: ImageData): number {
-  const apart = a.data.filter((value, i) => Math.abs(value - (b.data[i] ?? 0)) > 24)
-  return apart.length / (3 * SMALL.w * SMALL.h)
+  const apart = new Map<number, number>()
+  for (const [i, value] of a.data.entries()) {
+    if (Math.abs(value - (b.data[i] ?? 0)) <= 24) continue
+    const [x, y] = [(i >> 2) % SMALL.w, Math.floor((i >> 2) / SMALL.w)]
+    const tile = Math.floor(x / TILE.w) + 100 * Math.floor(y / TILE.h)
+    apart.set(tile, (apart.get(tile) ?? 0) + 1)
+  }
+  return Math.max(0, ...apart.values()) / (3 * TILE.w * TILE.h)
 }
 
 /** How much neighbouring pixels differ: more in a sharp or grainy picture, less in a soft one. */
 function detail({ data, width, height }: ImageData): number {
   let sum = 0
-  for (let y = 1; y < height; y++) {
-    for (let x = 1; x < width; x++) {
-      const at = 4 * (y * width + x) + 1
-      const value = data[at] ?? 0
-      sum += Math.abs(value - (data[at - 4] ?? 0)) + Math.abs(value - (data[at - 4 * width] ?? 0))
-    }
+  for (let i = 4 * width + 5; i < data.length; i += 4) {
+    const value = data[i] ?? 0
+    sum += Math.abs(value - (data[i - 4] ?? 0)) + Math.abs(value - (data[i - 4 * width] ?? 0))
   }
   return sum / (width * height)
 }
 
-const films = () =>
-  Promise.all([
-    commands.makeFilm('reel-test.mp4', `testsrc2=s=640x360:r=${FPS}:d=10`),
-    commands.makeFilm(
-      'reel-gradient.mp4',
-      `gradients=s=640x360:r=${FPS}:d=10:c0=0x2040c0:c1=0xf0d040:c2=0x902020:nb_colors=3:speed=0.02:seed=5`,
-    ),
-    commands.makeFilm('reel-tall.mp4', `testsrc=s=270x360:r=${FPS}:d=10`),
-  ])
+const MOST_APART = 0.2
 
-/** Compares stage and export at every moment of a reel; answers where they differ, and by how much. */
-export async function differences(fill: (reel: Reel) => void, captured = false) {
+/** What stage and export have of a moment that differs; empty when they look alike. */
+function complaint(shown: ImageData, shownSmall: ImageData, exported: ImageData, exportedSmall: ImageData) {
+  const share = difference(shownSmall, exportedSmall)
+  const details = [detail(shown), detail(exported)] as const
+  const isAsSharp = Math.abs(details[0] - details[1]) < 2 + 0.25 * details[1]
+  if (share < MOST_APART && isAsSharp) return ''
+  return `${Math.round(100 * share)} % of a part; detail ${details.map(value => value.toFixed(1)).join(' / ')}`
+}
+
+async function decoded(base64: string): Promise<ImageBitmap> {
+  return createImageBitmap(await (await fetch(`data:image/png;base64,${base64}`)).blob())
+}
+
+/** Keeps both pictures side by side. */
+async function keep(name: string, shown: ImageData, exported: ImageBitmap) {
+  const canvas = document.createElement('canvas')
+  Object.assign(canvas, { width: 2 * SIZE.width, height: SIZE.height })
+  const context = canvas.getContext('2d')
+  context?.putImageData(shown, 0, 0)
+  context?.drawImage(exported, SIZE.width, 0)
+  await commands.keepPicture(name, canvas.toDataURL().replace(/^[^,]*,/, ''))
+}
+
+interface Wanted {
+  /** Also compares what a capture of the stage looks like. */
+  captured?: boolean
+  fields?: { width: number; height: number }
+}
+
+/**
+ * Compares the stage with the export at every moment of a reel. Answers where they differ; the pictures then lie in
+ * `dist/differences`, the stage's on the left.
+ */
+export async function differences(
+  fill: (reel: Reel) => void,
+  { captured = true, fields = SIZE }: Wanted = {},
+) {
   const media = await films()
   let reel: Reel | undefined
   const stage = await openStage(
@@ -69,7 +111,7 @@ export async function differences(fill: (reel: Reel) => void, captured = false) 
       store.composition.snapMode = false
       reel = new Reel(store, media)
       fill(reel)
-      Object.assign(store.composition, { ...SIZE, fps: FPS })
+      Object.assign(store.composition, { ...fields, fps: FPS })
     },
     { playerMode: true },
   )
@@ -80,55 +122,40 @@ export async function differences(fill: (reel: Reel) => void, captured = false) 
     // Files of the test server, as if they were on this device.
     const stored = JSON.stringify(comp.composition).replaceAll('"orgFileId":"', '"orgFileId":"local:')
     const wanted = atOutputSize(JSON.parse(stored), { ...SIZE, fps: FPS })
-    const { plan, reasons } = await prepareRenderPlan(wanted, 'org', { excludeAudio: true })
+    // A small machine gets many short steps, which are rendered side by side here.
+    const options = { excludeAudio: true, machine: { memoryMiB: 2048, vcpus: 2 } }
+    const { plan, reasons } = await prepareRenderPlan(wanted, 'org', options)
     if (!plan) throw new Error(reasons.join('; '))
     const frames = moments.map(({ atMs }) => Math.floor((atMs * FPS) / 1000 + 0.01))
     const pngs = await commands.renderFrames(plan, frames)
 
     const found: Record<string, string> = {}
     for (const [i, { name, atMs }] of moments.entries()) {
-      const image = new Image()
-      image.src = `data:image/png;base64,${pngs[i]}`
-      await image.decode()
-      const exported = { small: small(image), detail: detail(imageDataOf(image, SIZE.width, SIZE.height)) }
+      const exported = await decoded(pngs[i] ?? '')
+      const exportedSmall = small(exported)
+      const exportedData = imageDataOf(exported, SIZE.width, SIZE.height)
       await show(atMs + 1)
-
       // Pictures inside filters come a little later than the frame itself.
-      let apart = ''
-      const giveUpAt = performance.now() + 1500
-      do {
+      const giveUpAt = performance.now() + 2000
+      for (;;) {
         const shown = await picture()
-        const bitmap = await createImageBitmap(shown)
-        const share = difference(small(bitmap), exported.small)
-        const softer = detail(shown) / exported.detail
-        apart =
-          share < 0.05 && (Math.abs(detail(shown) - exported.detail) < 2 || (softer > 0.75 && softer < 1.33))
-            ? ''
-            : `${(100 * share).toFixed(1)} % ×${softer.toFixed(2)}`
-        if (captured && !apart) {
-          const capture = captureStage(stage.stage, SIZE)
-          const captureShare = capture ? difference(small(capture), exported.small) : 1
-          if (captureShare >= 0.05) apart = `captured ${(100 * captureShare).toFixed(1)} %`
+        let apart = complaint(shown, small(await createImageBitmap(shown)), exportedData, exportedSmall)
+        const capture = captured && !apart ? captureStage(stage.stage, SIZE) : null
+        if (capture && difference(small(capture), exportedSmall) >= MOST_APART) apart = 'the capture differs'
+        if (!apart) break
+        if (performance.now() < giveUpAt) {
+          // Now and then this browser keeps painting the frame before the last jump; another jump helps.
+          if (performance.now() > giveUpAt - 1000) await show(atMs < 1000 ? atMs + 500 : atMs - 500)
+          await show(atMs + 1)
+          continue
         }
-        if (performance.now() > giveUpAt || import.meta.env.VITE_KEEP) {
-          const sheet = new OffscreenCanvas(2 * SIZE.width, SIZE.height)
-          const context = sheet.getContext('2d')
-          context?.drawImage(bitmap, 0, 0)
-          context?.drawImage(image, SIZE.width, 0)
-          const bytes = new Uint8Array(await (await sheet.convertToBlob()).arrayBuffer())
-          await commands.keepPicture(
-            name,
-            btoa(Array.from(bytes, byte => String.fromCharCode(byte)).join('')),
-          )
-        }
-      } while (apart && performance.now() < giveUpAt)
-      if (apart) found[name] = apart
+        found[name] = apart
+        await keep(name, apart.includes('capture') && capture ? imageDataOf(capture, SIZE.width, SIZE.height) : shown, exported)
+        break
+      }
     }
     return found
   } finally {
     stage.close()
   }
 }
-
-export const expectAlike = async (fill: (reel: Reel) => void, captured = false) =>
-  expect(await differences(fill, captured)).toEqual({})

@@ -1,19 +1,21 @@
-import type { CompositionStore } from '../../model/store'
 import { effectEntry, fxDefaults } from '../../model/fx/catalog'
+import type { CompositionStore } from '../../model/store'
 import type { ClipText, EditorClip, FxSpan } from '../../model/types'
 import { addVideo } from '../../preview/testing/stage'
 
 export const SCENE_MS = 1000
 
-type Values = Partial<EditorClip>
+export type Values = Partial<EditorClip>
+
+/** What clips show: colours with sharp edges, a soft gradient, or a picture taller than wide. */
+export type Film = 'bars' | 'gradient' | 'tall'
+export type Films = Readonly<Record<Film, string>>
 
 /** A time at which stage and export are compared. */
 export interface Moment {
   name: string
   atMs: number
 }
-
-export type Films = readonly [string, string, string]
 
 /** Scenes of a second each, one after the other, so that a single render shows them all. */
 export class Reel {
@@ -27,26 +29,27 @@ export class Reel {
   ) {}
 
   /** Fills the next second, or a few; `atMs` are the times that are looked at, counted from its start. */
-  scene(name: string, fill: () => void, atMs: readonly number[] = [500], seconds = 1) {
+  scene(name: string, fill: () => void, atMs: readonly number[] = [400], seconds = 1) {
     this.layers = { video: 0, text: 0 }
     fill()
-    for (const ms of atMs) {
-      this.moments.push({ name: atMs.length > 1 ? `${name} at ${ms}` : name, atMs: this.startMs + ms })
-    }
+    for (const ms of atMs) this.moments.push({ name: `${name} at ${ms}`, atMs: this.startMs + ms })
     this.startMs += seconds * SCENE_MS
   }
 
-  main(values: Values = {}, film: 0 | 1 | 2 = 0) {
-    const { startMs = 0 } = values
-    const media = { inMs: 1000, durationMs: SCENE_MS, ...values, startMs: this.startMs + startMs }
-    return addVideo(this.comp, this.films[film], media)
+  /** A clip of the main layer. Times are counted from the scene's start. */
+  main(values: Values = {}, film: Film = 'bars') {
+    this.video(values, film)
   }
 
-  /** Footage of a layer over those that the scene has so far. */
-  above(values: Values, film: 0 | 1 | 2 = 1, trackId = this.layer('video')) {
-    const { startMs = 0 } = values
-    const media = { inMs: 1000, durationMs: SCENE_MS, ...values, startMs: this.startMs + startMs, trackId }
-    return addVideo(this.comp, this.films[film], media)
+  /** Footage of a layer over those that the scene has so far, or of the one that is given. */
+  above(values: Values, film: Film = 'bars', trackId = this.layer('video')) {
+    this.video(values, film, trackId)
+  }
+
+  /** A wall of small pictures, so that one frame shows a dozen things. */
+  wall(pictures: readonly Values[], film: Film = 'bars') {
+    const columns = Math.ceil(Math.sqrt(pictures.length))
+    for (const [i, values] of pictures.entries()) this.above(inCell(values, i, columns), film)
   }
 
   text(content: string, text: Partial<ClipText> = {}, values: Values = {}) {
@@ -65,11 +68,23 @@ export class Reel {
   /** Layers are used again by every scene, since there can be only so many. */
   layer(kind: 'video' | 'text'): string {
     const tracks = this.comp.composition.tracks.filter(track => track.kind === kind && !track.isMain)
-    const known = tracks.at(-1 - this.layers[kind]++)
-    const id = known?.id ?? this.comp.addTrack(kind)?.id
+    const id = tracks.at(-1 - this.layers[kind]++)?.id ?? this.comp.addTrack(kind)?.id
     if (!id) throw new Error(`no further ${kind} layer`)
     return id
   }
+
+  private video(values: Values, film: Film, trackId?: string) {
+    const startMs = this.startMs + (values.startMs ?? 0)
+    const timing = { inMs: 1000, durationMs: SCENE_MS, ...values, startMs }
+    addVideo(this.comp, this.films[film], { ...timing, ...(trackId && { trackId }) })
+  }
+}
+
+/** The place of the nth small picture of a wall. */
+export function inCell(values: Values, i: number, columns: number): Values {
+  const middle = (cell: number) => (100 * (cell + 0.5)) / columns
+  const place = { xPct: middle(i % columns), yPct: middle(Math.floor(i / columns)), scale: 0.9 / columns }
+  return { ...values, transform: { ...place, ...values.transform } }
 }
 
 /** A timed effect over the whole scene. */

@@ -1,9 +1,11 @@
 import { execFile } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
+import { copyFonts } from '../../../fonts/copy.js'
 
 /** Plain JavaScript, since the test runner's configuration loads it. */
 
@@ -75,7 +77,7 @@ export async function makeFilm(_context, name, source) {
   const file = join(media, name)
   if (existsSync(file)) return `/${file}`
   await mkdir(media, { recursive: true })
-  const unfinished = join(media, `unfinished-${process.pid}-${name}`)
+  const unfinished = join(media, `unfinished-${randomUUID()}-${name}`)
   const colours = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
   await run('ffmpeg', [
     ...['-v', 'error', '-y', '-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', 'anullsrc', '-shortest'],
@@ -96,4 +98,10 @@ export async function makeFilm(_context, name, source) {
 export async function keepPicture(_context, name, png) {
   await mkdir('dist/differences', { recursive: true })
   await writeFile(join('dist/differences', `${name.replace(/[^\w -]/g, '_')}.png`), png, 'base64')
+}
+
+/** Answers the address of the stylesheet that declares every face. */
+export function fontStylesheet() {
+  copyFonts()
+  return '/dist/public/fonts/faces.css'
 }

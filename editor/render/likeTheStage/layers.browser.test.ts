@@ -1,0 +1,160 @@
+import { expect, test } from 'vitest'
+import { CLIP_TRANSITIONS } from '../../model/clipTransitions'
+import type { EasingName } from '../../model/types'
+import { differences } from '../testing/compareStage'
+import { inCell, type Reel, type Values } from '../testing/reel'
+
+const linear = { easing: 'linear' } as const
+const shadow = { color: '#000', opacity: 0.8, xPct: 3, yPct: 3, blurPct: 2 }
+const glow = { color: '#fff', opacity: 0.9, sizePct: 3, spreadPct: 0.5 }
+const EASINGS: EasingName[] = ['linear', 'ease-in', 'ease-out', 'ease-in-out', 'hold', 'custom']
+
+const places = CLIP_TRANSITIONS.map(({ key }) => key)
+/** In the middle of frames, since a transition is drawn for the middle of each. */
+const THREE_TIMES = [700, 967, 1300]
+
+/** A zoom magnifies the middle of the first picture, which has to be one colour then. */
+const filmsOf = (type: string) =>
+  type === 'zoom-in' ? (['gradient', 'bars'] as const) : (['bars', 'gradient'] as const)
+
+function cuts(reel: Reel) {
+  for (const type of places) {
+    const [first, second] = filmsOf(type)
+    const fill = () => {
+      reel.main({ transitionAfter: { type, durationMs: 800 } }, first)
+      reel.main({ startMs: 1000 }, second)
+    }
+    reel.scene(type, fill, THREE_TIMES, 2)
+  }
+}
+
+function cutsAbove(reel: Reel) {
+  for (const part of [places.slice(0, 9), places.slice(9)]) {
+    const fill = () => {
+      reel.main({ durationMs: 2000 }, 'gradient')
+      for (const [i, type] of part.entries()) {
+        const layer = reel.layer('video')
+        const [first, second] = filmsOf(type)
+        reel.above(inCell({ transitionAfter: { type, durationMs: 800 } }, i, 3), first, layer)
+        reel.above(inCell({ startMs: 1000 }, i, 3), second, layer)
+      }
+    }
+    reel.scene(`from ${part[0]}`, fill, THREE_TIMES, 2)
+  }
+}
+
+function layers(reel: Reel) {
+  const frames = (['circle', 'rounded', 'rect'] as const).flatMap((shape): Values[] => [
+    { frame: { shape, borderWidth: 20, borderColor: '#fc0' } },
+    {
+      frame: { shape, borderWidth: 0, borderColor: '#fc0', effects: { dropShadow: shadow, innerGlow: glow } },
+    },
+  ])
+  const turned = { transform: { xPct: 50, yPct: 83, scale: 0.25, rotateDeg: 30 } }
+  reel.scene('frames', () => {
+    reel.main({}, 'gradient')
+    reel.wall([...frames, { opacity: 0.4 }, { ...turned, ...frames[2] }, { fadeInMs: 900 }])
+  })
+  const keyframes = [
+    { atMs: 0, ...linear, frame: { shape: 'rounded', radiusPct: 5, borderWidth: 6, borderColor: '#f00' } },
+    {
+      atMs: 1000,
+      ...linear,
+      frame: { shape: 'rounded', radiusPct: 45, borderWidth: 60, borderColor: '#0f0' },
+    },
+  ] as const
+  reel.scene('a frame with keyframes', () => {
+    reel.main({}, 'gradient')
+    reel.above({ keyframes: [...keyframes], transform: { xPct: 50, yPct: 50, scale: 0.7 } })
+  })
+
+  const curve = { x1: 0.9, y1: 0, x2: 0.9, y2: 0.2 }
+  const ways = EASINGS.map((easing, i): Values => ({
+    keyframes: [
+      { atMs: 0, easing, curve, xPct: 10, yPct: 10 + 16 * i, scale: 0.1, rotateDeg: 0, opacity: 1 },
+      { atMs: 1000, ...linear, xPct: 90, yPct: 10 + 16 * i, scale: 0.2, rotateDeg: 80, opacity: 0.4 },
+    ],
+  }))
+  const onTheWay = () => {
+    reel.main({}, 'gradient')
+    for (const values of ways) reel.above(values)
+  }
+  reel.scene('ways with easings', onTheWay, [267, 734])
+
+  const zoom = [
+    { atMs: 0, easing: 'ease-in-out', xPct: 50, yPct: 50, scale: 1 },
+    { atMs: 1000, ...linear, xPct: 30, yPct: 70, scale: 3 },
+  ] as const
+  reel.scene('a zoom', () => reel.main({ keyframes: [...zoom] }), [267, 734])
+  reel.scene('a still zoom', () => reel.main({ transform: { xPct: 30, yPct: 60, scale: 1.8 } }))
+  reel.scene('a tall film', () => reel.main({ opacity: 0.6, fadeInMs: 900 }, 'tall'))
+  reel.scene('a tall film, magnified', () =>
+    reel.main({ transform: { xPct: 50, yPct: 50, scale: 2 } }, 'tall'),
+  )
+}
+
+function speeds(reel: Reel) {
+  const points = [
+    { atPct: 0, speed: 0.3 },
+    { atPct: 50, speed: 4 },
+    { atPct: 100, speed: 1 },
+  ]
+  const speeds: Values[] = [
+    { reversed: true },
+    { speed: 1.7 },
+    { speedCurve: { smooth: false, points } },
+    { speedCurve: { smooth: true, points }, reversed: true },
+  ]
+  for (const [i, values] of speeds.entries()) {
+    reel.scene(
+      `speed ${i}`,
+      () => {
+        reel.main(values)
+        reel.above(inCell(values, 3, 2))
+      },
+      [167, 500, 900],
+    )
+  }
+}
+
+/** The main layer lies over the others here, with holes of every kind in it. */
+function behind(reel: Reel) {
+  const { comp } = reel
+  const back = comp.addTrack('video', { afterTrackId: comp.mainTrack?.id })
+  if (!back) throw new Error('no layer')
+  const over = (name: string, fill: () => void, atMs?: readonly number[]) =>
+    reel.scene(
+      name,
+      () => {
+        fill()
+        const seconds = atMs ? 2 : 1
+        const place = { transform: { xPct: 50, yPct: 50, scale: 1 }, durationMs: 1000 * seconds }
+        reel.above(place, 'gradient', back.id)
+      },
+      atMs,
+      atMs ? 2 : 1,
+    )
+  over('covered', () => reel.main())
+  over('beside a tall film', () => reel.main({}, 'tall'))
+  over('through a faint film', () => reel.main({ opacity: 0.3, fadeInMs: 600 }))
+  over('in a gap', () => reel.above({ transform: { xPct: 30, yPct: 30, scale: 0.3 } }))
+  over(
+    'through black',
+    () => {
+      reel.main({ transitionAfter: { type: 'fade-black', durationMs: 800 } })
+      reel.main({ startMs: 1000 }, 'tall')
+    },
+    THREE_TIMES,
+  )
+}
+
+test.each([
+  { name: 'cuts', fill: cuts },
+  { name: 'cuts on upper layers', fill: cutsAbove },
+  // The canvas is larger than the exported picture.
+  { name: 'layers', fill: layers, fields: { width: 1280, height: 720 } },
+  { name: 'speeds', fill: speeds },
+  { name: 'layers behind the main one', fill: behind },
+])('exports look like the stage: $name', async ({ fill, fields }) =>
+  expect(await differences(fill, { fields })).toEqual({}),
+)

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { FX_EFFECTS } from '../../model/fx/effects'
+import { GRADE_DEFAULTS, GRADE_PARAMS } from '../../model/look/grade'
+import { LOOK_EFFECTS } from '../../model/look/lookEffects'
+import type { ColorGrade } from '../../model/types'
+import { differences } from '../testing/compareStage'
+import { fx, type Reel } from '../testing/reel'
+
+const linear = { easing: 'linear' } as const
+
+function grades(reel: Reel) {
+  const all = GRADE_PARAMS.flatMap(key => [-0.8, 0.8].map(value => ({ ...GRADE_DEFAULTS, [key]: value })))
+  const straight = [
+    { x: 0, y: 0 },
+    { x: 1, y: 1 },
+  ]
+  const curves = {
+    ...{ g: straight, b: straight },
+    master: [
+      { x: 0, y: 0.2 },
+      { x: 0.5, y: 0.7 },
+      { x: 1, y: 1 },
+    ],
+    r: [
+      { x: 0, y: 1 },
+      { x: 1, y: 0 },
+    ],
+  }
+  const color = (grade: ColorGrade) => ({ color: grade })
+  reel.scene('grades', () => {
+    reel.main({ color: { ...GRADE_DEFAULTS, exposure: 0.3, contrast: 0.2, temperature: 0.5 } }, 'gradient')
+    reel.wall([...all, { ...GRADE_DEFAULTS, curves }].map(color), 'gradient')
+  })
+  const keyframes = [
+    { atMs: 0, ...linear, grade: { ...GRADE_DEFAULTS, saturation: -1 } },
+    { atMs: 1000, ...linear, grade: { ...GRADE_DEFAULTS, saturation: 1, exposure: 0.4 } },
+  ]
+  reel.scene('a grade with keyframes', () => reel.main({ keyframes }), [134, 867])
+}
+
+function looks(reel: Reel) {
+  for (const { key } of LOOK_EFFECTS) {
+    reel.scene(key, () => reel.main({ effects: [{ type: key, amount: 0.8 }] }, film(key)))
+  }
+  reel.scene('on layers', () => {
+    reel.main({}, 'gradient')
+    reel.wall(LOOK_EFFECTS.map(({ key }) => ({ effects: [{ type: key, amount: 0.5 }] })))
+  })
+}
+
+/** Grain is the same only where there is room for it above and below. */
+const film = (type: string) => (type === 'grain' ? 'gradient' : 'bars')
+
+function effects(reel: Reel) {
+  for (const { key, layers } of FX_EFFECTS) {
+    if (layers.includes('main')) reel.scene(key, () => reel.main({ fx: [fx(key)] }, film(key)))
+  }
+  const onLayers = FX_EFFECTS.filter(({ layers }) => layers.includes('video'))
+  for (const part of [onLayers.slice(0, 12), onLayers.slice(12)]) {
+    const types = part.map(({ key }) => key)
+    reel.scene(
+      `on layers from ${types[0]}`,
+      () => {
+        reel.main({}, 'gradient')
+        reel.wall(types.map(type => ({ fx: [fx(type)] })))
+      },
+      [134, 667],
+    )
+  }
+}
+
+test.each([
+  { name: 'grades', fill: grades },
+  { name: 'look effects', fill: looks },
+  { name: 'timed effects', fill: effects },
+])('exports look like the stage: $name', async ({ fill }) => expect(await differences(fill)).toEqual({}))
