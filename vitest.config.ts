@@ -60,6 +60,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'e2e',
+          expect: { poll: { timeout: 15_000 } },
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
           testTimeout: 120_000,

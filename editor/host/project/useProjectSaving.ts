@@ -84,7 +84,7 @@ export function useProjectSaving({ editor, notify }: Options) {
   /** The device has the copy first. The application's own quit also waits a little for the cloud. */
   function keepOnDevice(event: Event & { waitUntil?: (work: Promise<unknown>) => void }): void {
     void session.vaultNow()
-    event.waitUntil?.(flush())
+    event.waitUntil?.(Promise.resolve().then(flush)) // after the editor, which may still hand over an edit
   }
   window.addEventListener('beforeunload', startLastSave)
   window.addEventListener('pagehide', keepOnDevice)
