@@ -79,6 +79,7 @@ test('a project becomes a video file, with a pause on the way', async () => {
 
   await page.getByTestId('ave-export-confirm').click({ timeout: 90_000 })
   await page.getByText('Saved “Harbour.mp4” to this computer').waitFor()
+  await page.getByRole('button', { name: 'Show in Folder' }).waitFor()
   expect(await readdir(app.savedDir)).toEqual(['Harbour.mp4'])
   expectWholeVideo(join(app.savedDir, 'Harbour.mp4'), 'timer-10s.mp4', 10)
 

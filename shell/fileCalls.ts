@@ -11,16 +11,20 @@ import { replaceFile } from './replaceFile'
 import type { AskWhere } from './saveDialog'
 
 export function fileAnswers(media: LocalMedia, askWhere: AskWhere, push: Push): Answers<FileCalls> {
+  /** Files that were saved at the person's wish, wherever they chose. */
+  const saved = new Set<string>()
   return {
     'tovu:save-file': async (_from, request) => {
       const { suggestedName, data, extension } = fieldsOf(request)
       if (!(data instanceof Uint8Array)) throw new TypeError('There is nothing to save.')
       const types = typeof extension === 'string' && extension ? typesFor(extension) : undefined
       const path = await askWhere({ suggestedName: textOr(suggestedName, ''), types })
-      if (path) await replaceFile(path, data)
+      if (!path) return null
+      await replaceFile(path, data)
+      saved.add(resolve(path))
       return path
     },
-    'tovu:download-to-device': (from, request) => {
+    'tovu:download-to-device': async (from, request) => {
       const { url, suggestedName, headers } = fieldsOf(request)
       if (typeof url !== 'string' || typeof suggestedName !== 'string') {
         return { outcome: 'failed', error: 'A url and a name are required.' }
@@ -28,15 +32,19 @@ export function fileAnswers(media: LocalMedia, askWhere: AskWhere, push: Push): 
       const texts = Object.entries(fieldsOf(headers)).filter(
         (pair): pair is [string, string] => textOr(pair[1], null) !== null,
       )
-      return downloadToDevice(
+      const result = await downloadToDevice(
         { url, suggestedName, headers: Object.fromEntries(texts) },
         media,
         askWhere,
         event => push(from, 'tovu:download-progress', event),
       )
+      if (result.outcome === 'saved') saved.add(resolve(result.path))
+      return result
     },
     'tovu:reveal-in-folder': (_from, target) => {
-      const path = revealablePath(fieldsOf(target), media)
+      const { url, path: wanted } = fieldsOf(target)
+      const isSaved = typeof wanted === 'string' && saved.has(resolve(wanted))
+      const path = isSaved ? wanted : revealablePath({ url, path: wanted }, media)
       if (path) revealInFolder(path)
       return path !== null
     },

@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createWriteStream, existsSync, statSync } from 'node:fs'
 import { chmod, mkdir, rename, rm } from 'node:fs/promises'
@@ -68,7 +69,10 @@ export class FfmpegFinder {
   /** The executable, downloaded first if need be; throws when there is none to be had. */
   async readyFfmpeg(onProgress: (percent: number, stage: string) => void): Promise<string> {
     const found = this.resolveFfmpeg()
-    if (existsSync(found)) return found
+    if (existsSync(found)) {
+      await refuseOld(found)
+      return found
+    }
     if (this.canProvision) {
       const stage = `Getting the renderer ready — ${Math.round(this.provisionSize / 1e6)} MB, once`
       await this.ensureFfmpeg(percent => onProgress(percent, stage))
@@ -125,6 +129,21 @@ export class FfmpegFinder {
     onProgress(100, received, total)
     return path
   }
+}
+
+/** The filter library of FFmpeg 5.1: versions built from its sources have no other number. */
+const leastFilters = { major: 8, minor: 44 }
+
+async function refuseOld(ffmpeg: string): Promise<void> {
+  const said = await new Promise<string>(done => {
+    execFile(ffmpeg, ['-version'], { windowsHide: true }, (_error, output) => done(output))
+  })
+  const [, major = Infinity, minor = 0] = /libavfilter\s+(\d+)\.\s*(\d+)/.exec(said)?.map(Number) ?? []
+  if (major > leastFilters.major || (major === leastFilters.major && minor >= leastFilters.minor)) return
+  const version = /^ffmpeg version (\S+)/.exec(said)?.[1] ?? ''
+  throw new Error(
+    `FFmpeg ${version} is too old for exports. Install version 5.1 or newer, then export again.`,
+  )
 }
 
 const exe = process.platform === 'win32' ? '.exe' : ''

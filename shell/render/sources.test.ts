@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { readdir, readFile, rename } from 'node:fs/promises'
+import { chmod, readdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -99,4 +99,23 @@ test('an FFmpeg is downloaded once, and kept only when it is the expected one', 
   await expect(
     new FfmpegFinder({ ...places, toolsDir: join(folder, 'none') }, {}).ensureFfmpeg(() => {}),
   ).rejects.toThrow(`Local rendering is not available for ${targetKey()} yet.`)
+})
+
+test.each([
+  { version: '4.4.2-0ubuntu', filters: '7.110.100', isRefused: true },
+  { version: '5.0.3', filters: '8. 24.100', isRefused: true },
+  { version: '5.1.1', filters: '8. 44.100', isRefused: false },
+  { version: 'N-109542-g5c7d1f', filters: '9.  1.100', isRefused: false },
+])('FFmpeg $version is too old: $isRefused', async ({ version, filters, isRefused }) => {
+  const folder = await temporaryFolder()
+  const program = join(folder, 'ffmpeg')
+  await writeFile(
+    program,
+    `#!/bin/sh\necho "ffmpeg version ${version} Copyright"\necho "libavfilter     ${filters} /  ${filters}"\n`,
+  )
+  await chmod(program, 0o755)
+  const finder = new FfmpegFinder({ resourcesDir: folder, toolsDir: folder, ffmpegSetting: () => program })
+  const ready = finder.readyFfmpeg(() => {})
+  if (isRefused) await expect(ready).rejects.toThrow(`FFmpeg ${version} is too old`)
+  else expect(await ready).toBe(program)
 })

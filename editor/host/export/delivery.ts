@@ -38,11 +38,14 @@ async function saveOne(
   key: string,
   extension: string,
 ): Promise<{ status: SaveStatus; row: ExportResult }> {
-  const status = await saveVideoToDevice(url, name, extension)
+  const { status, path, error } = await saveVideoToDevice(url, name, extension)
   const rows: Record<SaveStatus, ExportResult> = {
-    saved: { key, ok: true, label: `Saved “${name}” to this computer` },
+    saved: {
+      ...{ key, ok: true, label: `Saved “${name}” to this computer` },
+      ...(path && { open: { kind: 'path' as const, path } }),
+    },
     cancelled: { key, ok: true, label: `Not saved — cancelled (${name})` },
-    failed: { key, ok: false, label: name, error: 'Could not write the file' },
+    failed: { key, ok: false, label: name, error: error ?? 'Could not write the file' },
   }
   return { status, row: rows[status] }
 }

@@ -23,16 +23,18 @@ test('files of this device are copied by the shell, others are handed to it', as
   const downloadToDevice = vi.fn().mockResolvedValue({ outcome: 'cancelled' })
   const saveFile = vi.fn().mockResolvedValue('/home/me/Trip.mp4')
   installEditorShell(shellWith({ downloadToDevice, saveFile }))
-  expect(await saveVideoToDevice('tovu-local://abc', 'Trip')).toBe('cancelled')
+  expect(await saveVideoToDevice('tovu-local://abc', 'Trip')).toEqual({ status: 'cancelled' })
   expect(downloadToDevice).toHaveBeenCalledWith({ url: 'tovu-local://abc', suggestedName: 'Trip.mp4' })
 
   vi.stubGlobal('fetch', async () => new Response('video'))
-  expect(await saveVideoToDevice('blob:x', 'Trip')).toBe('saved')
+  expect(await saveVideoToDevice('blob:x', 'Trip')).toEqual({
+    ...{ status: 'saved', path: '/home/me/Trip.mp4' },
+  })
   expect(saveFile).toHaveBeenCalledWith(
     expect.objectContaining({ suggestedName: 'Trip.mp4', extension: 'mp4' }),
   )
   vi.stubGlobal('fetch', async () => new Response('gone', { status: 410 }))
-  expect(await saveVideoToDevice('blob:x', 'Trip')).toBe('failed')
+  expect(await saveVideoToDevice('blob:x', 'Trip')).toEqual({ status: 'failed' })
   vi.unstubAllGlobals()
-  expect(await saveVideoToDevice(null, 'Trip')).toBe('failed')
+  expect(await saveVideoToDevice(null, 'Trip')).toEqual({ status: 'failed' })
 })

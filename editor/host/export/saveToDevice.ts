@@ -3,6 +3,14 @@ import { playableUrl } from '../../services/mediaAddress'
 
 export type SaveStatus = 'saved' | 'cancelled' | 'failed'
 
+export interface Saving {
+  status: SaveStatus
+  /** Where the file lies now, as far as that is known. */
+  path?: string
+  /** Why it failed, in words for the user. */
+  error?: string
+}
+
 const NAME_LENGTH = 120
 
 const MEDIA_TYPES: Readonly<Record<string, string>> = {
@@ -30,32 +38,41 @@ export function deviceFileName(name: string, extension = 'mp4'): string {
   return cleaned.toLowerCase().endsWith(suffix) ? cleaned : (cleaned || 'video') + suffix
 }
 
+const FULL = 'There is not enough space. Free some, or choose another place'
+const isFull = (error: string) => /ENOSPC|EDQUOT|no space/i.test(error)
+
 /** Puts a finished file where the user wants it. Never rejects. */
 export async function saveVideoToDevice(
   url: string | null | undefined,
   name: string,
   extension = 'mp4',
-): Promise<SaveStatus> {
-  if (!url) return 'failed'
+): Promise<Saving> {
+  if (!url) return { status: 'failed' }
   const suggestedName = deviceFileName(name, extension)
   const shell = currentEditorShell()
   try {
     // The shell copies its own files itself; they can be larger than a page can hold.
     if (url.startsWith('tovu-local:') && shell?.downloadToDevice) {
-      return (await shell.downloadToDevice({ url, suggestedName })).outcome
+      const { outcome, ...saved } = await shell.downloadToDevice({ url, suggestedName })
+      return {
+        status: outcome,
+        ...('path' in saved && { path: saved.path }),
+        ...('error' in saved && isFull(saved.error) && { error: FULL }),
+      }
     }
     if (shell?.capabilities.saveFile && shell.saveFile) {
       const answer = await fetch(playableUrl(url))
-      if (!answer.ok) return 'failed'
+      if (!answer.ok) return { status: 'failed' }
       const body = await answer.blob()
       const mimeType = body.type || mimeForExtension(extension)
       const data = await body.arrayBuffer()
-      return (await shell.saveFile({ suggestedName, data, mimeType, extension })) ? 'saved' : 'cancelled'
+      const path = await shell.saveFile({ suggestedName, data, mimeType, extension })
+      return path ? { status: 'saved', path } : { status: 'cancelled' }
     }
     downloadInPage(playableUrl(url), suggestedName)
-    return 'saved'
-  } catch {
-    return 'failed'
+    return { status: 'saved' }
+  } catch (error) {
+    return { status: 'failed', ...(isFull(String(error)) && { error: FULL }) }
   }
 }
 

@@ -59,7 +59,7 @@ export function useInterruptedExport({ state, session, notify, onRenderEvent, li
       state.rendered = renderedOf(output)
       const { extension } = state.rendered
       const name = `${pending.outputName || 'export'}.${extension}`
-      const status = await saveVideoToDevice(output.previewUrl, name, extension)
+      const { status } = await saveVideoToDevice(output.previewUrl, name, extension)
       if (status === 'saved') {
         state.rendered.isDelivered = true
         await list.acknowledgeAttached()

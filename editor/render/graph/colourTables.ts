@@ -50,3 +50,57 @@ export function duotoneFilters(luts: LutList, shadow: string, highlight: string)
   const grey = [...LUMA_WEIGHTS, 0]
   return [mixer([...grey, ...grey, ...grey, 0, 0, 0, 1]), lookUp(luts, duotoneLutCube(shadow, highlight))]
 }
+
+/** Brightness of a screen's white in nits, for which films of high dynamic range are graded. */
+const WHITE_NITS = 203
+const MOST_NITS = 1000
+/** Up to here brightness is kept; the rest is pressed together below white. */
+const KNEE = 0.6
+
+/** Nits of a stored value, 0..1. */
+const nitsOf = {
+  pq(value: number): number {
+    const root = value ** (1 / 78.84375)
+    return 10_000 * (Math.max(0, root - 0.8359375) / (18.8515625 - 18.6875 * root)) ** (1 / 0.1593017578125)
+  },
+  hlg(value: number): number {
+    const scene =
+      value <= 0.5 ? value ** 2 / 3 : (Math.exp((value - 0.55991073) / 0.17883277) + 0.28466892) / 12
+    return MOST_NITS * scene ** 1.2
+  },
+}
+
+function toScreen(nits: number): number {
+  const light = nits / WHITE_NITS
+  if (light <= KNEE) return light
+  const [over, most] = [light, MOST_NITS / WHITE_NITS].map(level => (level - KNEE) / (1 - KNEE)) as [
+    number,
+    number,
+  ]
+  return Math.min(1, KNEE + ((1 - KNEE) * over * (1 + over / most ** 2)) / (1 + over))
+}
+
+/** From the wide colours of such films to those of ordinary screens. */
+const BT2020_TO_BT709 = [
+  ...[1.6605, -0.5876, -0.0728, 0],
+  ...[-0.1246, 1.1329, -0.0083, 0],
+  ...[-0.0182, -0.1006, 1.1187, 0],
+  ...[0, 0, 0, 1],
+]
+
+/** Makes an ordinary picture of one with high dynamic range. */
+export function ordinaryRange(luts: LutList, hdr: 'pq' | 'hlg'): string[] {
+  const steps = 1024
+  const rows = times(steps, i => {
+    const light = toScreen(nitsOf[hdr](i / (steps - 1)))
+    return [light, light, light]
+  })
+  const stored = `'maxval*pow(val/maxval,1/2.4)'`
+  return [
+    'format=gbrp16', // light is mixed as it is, which takes many levels in the darks
+    lookUp(luts, cubeText(rows)),
+    mixer(BT2020_TO_BT709),
+    `lutrgb=r=${stored}:g=${stored}:b=${stored}`,
+    TO_YUV,
+  ]
+}

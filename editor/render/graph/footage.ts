@@ -4,6 +4,7 @@ import { keyframeExpr } from '../../model/motion/keyframeExpr'
 import type { EditorClip } from '../../model/types'
 import type { SourceFacts } from '../plan/planOptions'
 import { sourceEndMs, sourceMsAt, speedSteps, type ClipStretch } from '../sourceTime'
+import { ordinaryRange } from './colourTables'
 import { inARow, repeated, type ChunkContext } from './chunkContext'
 
 /** Enough to hold the frame before a cut, even of a slow screen recording. */
@@ -28,6 +29,7 @@ const EXACT = ':flags=bicubic+accurate_rnd+full_chroma_int'
 function matrixOptions(facts: SourceFacts | undefined, isImage: boolean): string {
   const output = `:out_color_matrix=bt709:out_range=tv${EXACT}`
   if (isImage) return output
+  if (facts?.hdr) return `:in_color_matrix=bt2020${EXACT}`
   return facts?.matrix ? `:in_color_matrix=${facts.matrix}${output}` : ''
 }
 
@@ -71,6 +73,7 @@ export function footage(
     return graph.chain(input, [...fit, ...finish, repeated(context, frames)])
   }
   const { fps } = context.grid
+  const hdr = context.options.sourceDims?.[clip.id]?.hdr
   const stretch = stretchOf(context, piece)
   const { fromMs, toMs } = sourceStretch(clip, stretch)
   const input = graph.video({
@@ -84,6 +87,7 @@ export function footage(
     speedFilter(clip, stretch, fromMs),
     `fps=${num(fps)}:start_time=0`,
     ...fit,
+    ...(hdr ? ordinaryRange(context.luts, hdr) : []),
     ...finish,
     ...exact,
     clip.reversed && 'reverse',

@@ -34,7 +34,7 @@ const darkenBy =
     const pattern = graph.video({
       source: sources.pattern(lookKey(type, amount)),
       loopImage: true,
-      durS: 0.2,
+      durS: 0.01,
     })
     const size = `${num(layer.w)}x${num(layer.h)}`
     const mask = graph.chain(pattern, ['format=gray', 'negate', `scale=${size.replace('x', ':')}`])
@@ -85,7 +85,7 @@ const looks: Readonly<Record<string, Look>> = {
     const pattern = graph.video({
       source: sources.pattern(lookKey('light-leak', amount)),
       loopImage: true,
-      durS: 0.2,
+      durS: 0.01,
     })
     const light = graph.chain(pattern, [
       `scale=${num(layer.w)}:${num(layer.h)}`,

@@ -44,6 +44,18 @@ test('every clip shows exactly its own frames, wherever it was cut', async () =>
   ])
 })
 
+test('clips and gaps of a single frame keep their places', async () => {
+  const clips = numbers(0, 8).map(i => ({
+    id: `M${i}`,
+    startMs: Math.round(66.67 * i),
+    durationMs: 33,
+    inMs: 1000 * i,
+  }))
+  const shown = (await renderedFrames(planOf(sampleComposition(clips)))).map(counted)
+  const black = -4 / 3
+  expect(shown).toEqual(clips.flatMap((_, i) => [(30 * i) % 64, black]).slice(0, -1))
+})
+
 test('a speed curve is followed, also through a transition', async () => {
   const speedCurve = {
     points: [
@@ -108,6 +120,23 @@ test('colours stay as they are until something changes them', async () => {
     near([212, 169, 125], 4),
     near([0, 136, 0], 4),
   ])
+})
+
+test('films of high dynamic range come out as bright as ordinary ones', async () => {
+  // Skin, white paper and the sun, as such films store 60, 203 and 1000 nits.
+  const grey = (level: number) =>
+    `0x${Math.round(255 * level)
+      .toString(16)
+      .repeat(3)}`
+  const looks = [0.46, 0.58, 0.75].map(level => ({ srcUrl: colouredFilm(grey(level)) }))
+  const clips = inTurn(looks)
+  const sourceDims = Object.fromEntries(clips.map(({ id }) => [id, { w: 320, h: 180, hdr: 'pq' as const }]))
+  const frames = await renderedFrames(planOf(sampleComposition(clips), { sourceDims }))
+  const [skin = 0, paper = 0, sun = 0] = looks.map((_, i) => frames[30 * i + 15]?.rgbAt(0.5, 0.5)[1] ?? 0)
+  expect(skin).toBeGreaterThan(130)
+  expect(skin).toBeLessThan(170)
+  expect(paper).toBeGreaterThan(215)
+  expect(sun).toBeGreaterThan(paper + 10)
 })
 
 test('layers lie where they belong', async () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CLIP_TRANSITIONS } from '../../model/clipTransitions'
 import type { EasingName } from '../../model/types'
-import { differences } from '../testing/compareStage'
+import { differences, PATIENCE_MS } from '../testing/compareStage'
 import { inCell, type Reel, type Values } from '../testing/reel'
 
 const linear = { easing: 'linear' } as const
@@ -43,8 +43,8 @@ function cutsAbove(reel: Reel) {
   }
 }
 
-function layers(reel: Reel) {
-  const frames = (['circle', 'rounded', 'rect'] as const).flatMap((shape): Values[] => [
+function frames(reel: Reel) {
+  const looks = (['circle', 'rounded', 'rect'] as const).flatMap((shape): Values[] => [
     { frame: { shape, borderWidth: 20, borderColor: '#fc0' } },
     {
       frame: { shape, borderWidth: 0, borderColor: '#fc0', effects: { dropShadow: shadow, innerGlow: glow } },
@@ -53,7 +53,7 @@ function layers(reel: Reel) {
   const turned = { transform: { xPct: 50, yPct: 83, scale: 0.25, rotateDeg: 30 } }
   reel.scene('frames', () => {
     reel.main({}, 'gradient')
-    reel.wall([...frames, { opacity: 0.4 }, { ...turned, ...frames[2] }, { fadeInMs: 900 }])
+    reel.wall([...looks, { opacity: 0.4 }, { ...turned, ...looks[2] }, { fadeInMs: 900 }])
   })
   const keyframes = [
     { atMs: 0, ...linear, frame: { shape: 'rounded', radiusPct: 5, borderWidth: 6, borderColor: '#f00' } },
@@ -67,7 +67,9 @@ function layers(reel: Reel) {
     reel.main({}, 'gradient')
     reel.above({ keyframes: [...keyframes], transform: { xPct: 50, yPct: 50, scale: 0.7 } })
   })
+}
 
+function movements(reel: Reel) {
   const curve = { x1: 0.9, y1: 0, x2: 0.9, y2: 0.2 }
   const ways = EASINGS.map((easing, i): Values => ({
     keyframes: [
@@ -88,6 +90,12 @@ function layers(reel: Reel) {
   reel.scene('a zoom', () => reel.main({ keyframes: [...zoom] }), [267, 734])
   reel.scene('a still zoom', () => reel.main({ transform: { xPct: 30, yPct: 60, scale: 1.8 } }))
   reel.scene('a tall film', () => reel.main({ opacity: 0.6, fadeInMs: 900 }, 'tall'))
+  for (const film of ['squeezed', 'upright'] as const) {
+    reel.scene(film, () => {
+      reel.main({}, film)
+      reel.above({ transform: { xPct: 80, yPct: 70, scale: 0.3 } }, film)
+    })
+  }
   reel.scene('a tall film, magnified', () =>
     reel.main({ transform: { xPct: 50, yPct: 50, scale: 2 } }, 'tall'),
   )
@@ -152,9 +160,12 @@ test.each([
   { name: 'cuts', fill: cuts },
   { name: 'cuts on upper layers', fill: cutsAbove },
   // The canvas is larger than the exported picture.
-  { name: 'layers', fill: layers, fields: { width: 1280, height: 720 } },
-  { name: 'speeds', fill: speeds },
-  { name: 'layers behind the main one', fill: behind },
-])('exports look like the stage: $name', async ({ fill, fields }) =>
-  expect(await differences(fill, { fields })).toEqual({}),
+  { name: 'frames', fill: frames, canvas: { width: 1280, height: 720 } },
+  { name: 'movements', fill: movements, captured: true },
+  { name: 'speeds', fill: speeds, captured: true },
+  { name: 'layers behind the main one', fill: behind, captured: true },
+])(
+  'exports look like the stage: $name',
+  async ({ fill, ...wanted }) => expect(await differences(fill, wanted)).toEqual({}),
+  PATIENCE_MS,
 )

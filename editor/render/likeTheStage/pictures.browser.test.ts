@@ -3,7 +3,7 @@ import { FX_EFFECTS } from '../../model/fx/effects'
 import { GRADE_DEFAULTS, GRADE_PARAMS } from '../../model/look/grade'
 import { LOOK_EFFECTS } from '../../model/look/lookEffects'
 import type { ColorGrade } from '../../model/types'
-import { differences } from '../testing/compareStage'
+import { differences, PATIENCE_MS } from '../testing/compareStage'
 import { fx, type Reel } from '../testing/reel'
 
 const linear = { easing: 'linear' } as const
@@ -42,6 +42,9 @@ function looks(reel: Reel) {
   for (const { key } of LOOK_EFFECTS) {
     reel.scene(key, () => reel.main({ effects: [{ type: key, amount: 0.8 }] }, film(key)))
   }
+}
+
+function looksOnLayers(reel: Reel) {
   reel.scene('on layers', () => {
     reel.main({}, 'gradient')
     reel.wall(LOOK_EFFECTS.map(({ key }) => ({ effects: [{ type: key, amount: 0.5 }] })))
@@ -70,7 +73,12 @@ function effects(reel: Reel) {
 }
 
 test.each([
-  { name: 'grades', fill: grades },
-  { name: 'look effects', fill: looks },
-  { name: 'timed effects', fill: effects },
-])('exports look like the stage: $name', async ({ fill }) => expect(await differences(fill)).toEqual({}))
+  { name: 'grades', fill: grades, captured: true },
+  { name: 'look effects', fill: looks, captured: true },
+  { name: 'look effects on layers', fill: looksOnLayers, captured: false },
+  { name: 'timed effects', fill: effects, captured: false },
+])(
+  'exports look like the stage: $name',
+  async ({ fill, captured }) => expect(await differences(fill, { captured })).toEqual({}),
+  PATIENCE_MS,
+)

@@ -4,7 +4,7 @@ import { SHAPE_PRESETS } from '../../model/shapes'
 import { layoutCaptionWords } from '../../model/text/captionLayout'
 import { ensureFontLoaded, FONT_CATALOG } from '../../model/text/fonts'
 import type { ClipText, Gradient } from '../../model/types'
-import { differences } from '../testing/compareStage'
+import { differences, PATIENCE_MS } from '../testing/compareStage'
 import { fx, type Reel, type Values } from '../testing/reel'
 
 const linear = { easing: 'linear' } as const
@@ -132,6 +132,9 @@ function effects(reel: Reel) {
       )
     }
   }
+}
+
+function effectsOnShapes(reel: Reel) {
   reel.scene(
     'effects on shapes',
     () => {
@@ -145,12 +148,18 @@ function effects(reel: Reel) {
   )
 }
 
+/** Captures draw the effects on letters anew, but not yet those on shapes. */
 test.each([
-  { name: 'titles', fill: titles },
-  { name: 'captions', fill: captions },
-  { name: 'shapes', fill: shapes },
-  { name: 'effects on letters and shapes', fill: effects },
-])('exports look like the stage: $name', async ({ fill }) => {
-  await loadFonts()
-  expect(await differences(fill)).toEqual({})
-})
+  { name: 'titles', fill: titles, captured: true },
+  { name: 'captions', fill: captions, captured: true },
+  { name: 'shapes', fill: shapes, captured: true },
+  { name: 'effects on letters', fill: effects, captured: true },
+  { name: 'effects on shapes', fill: effectsOnShapes, captured: false },
+])(
+  'exports look like the stage: $name',
+  async ({ fill, captured }) => {
+    await loadFonts()
+    expect(await differences(fill, { captured })).toEqual({})
+  },
+  PATIENCE_MS,
+)

@@ -45,6 +45,8 @@ export interface SourceFacts {
   h: number
   /** The colour matrix, where it is not BT.709. */
   matrix?: 'bt601' | 'bt2020'
+  /** How a film of high dynamic range stores its brightness. */
+  hdr?: 'pq' | 'hlg'
 }
 
 /** A plan, or the reasons why this device can't render the composition. */

@@ -38,21 +38,23 @@ async function videoFacts(url: string, patience: Promise<null>): Promise<SourceF
   video.src = playableUrl(url)
   await Promise.race([told, patience])
   const { videoWidth: w, videoHeight: h } = video
-  const matrix = w > 0 ? matrixOf(video) : undefined
+  const colours = w > 0 ? coloursOf(video) : {}
   video.removeAttribute('src')
   video.load()
-  return w > 0 ? { w, h, ...(matrix && { matrix }) } : null
+  return w > 0 ? { w, h, ...colours } : null
 }
 
 /** How the browser reads the film's colours, so that the export reads them in the same way. */
-function matrixOf(video: HTMLVideoElement): SourceFacts['matrix'] {
+function coloursOf(video: HTMLVideoElement): Pick<SourceFacts, 'matrix' | 'hdr'> {
   try {
     const frame = new VideoFrame(video)
-    const { matrix } = frame.colorSpace
+    const { matrix, transfer } = frame.colorSpace.toJSON() as { matrix?: string; transfer?: string }
     frame.close()
-    return MATRICES[matrix ?? '']
+    const known = MATRICES[matrix ?? '']
+    const hdr = transfer === 'pq' || transfer === 'hlg' ? transfer : undefined
+    return { ...(known && { matrix: known }), ...(hdr && { hdr }) }
   } catch {
-    return undefined // nothing decoded yet, or another site's film that may be shown but not read
+    return {} // nothing decoded yet, or another site's film that may be shown but not read
   }
 }
 

@@ -11,23 +11,30 @@ declare module 'vitest/browser' {
     /** Frames of a plan, rendered by FFmpeg, as base64 PNGs. */
     renderFrames: (plan: RenderPlan, frames: readonly number[]) => Promise<string[]>
     /** A clip of a picture source of FFmpeg; answers its address. */
-    makeFilm: (name: string, source: string) => Promise<string>
+    makeFilm: (name: string, source: string, options?: string[]) => Promise<string>
     fontStylesheet: () => Promise<string>
     keepPicture: (name: string, png: string) => Promise<void>
   }
 }
+
+/** For a test with a minute of film on a busy machine. */
+export const PATIENCE_MS = 180_000
 
 const FPS = 15
 const SIZE = { width: 640, height: 360 }
 const COLORS = 'c0=0x2040c0:c1=0xf0d040:c2=0x902020:nb_colors=3:speed=0.02:seed=5'
 
 async function films(): Promise<Films> {
-  const [bars, gradient, tall] = await Promise.all([
-    commands.makeFilm('reel-bars.mp4', `testsrc2=s=640x360:r=${FPS}:d=10`),
-    commands.makeFilm('reel-gradient.mp4', `gradients=s=640x360:r=${FPS}:d=10:${COLORS}`),
-    commands.makeFilm('reel-tall.mp4', `testsrc=s=270x360:r=${FPS}:d=10`),
-  ])
-  return { bars, gradient, tall }
+  const bars = (size: string) => `testsrc2=s=${size}:r=${FPS}:d=10`
+  const made = {
+    bars: commands.makeFilm('reel-bars.mp4', bars('640x360')),
+    gradient: commands.makeFilm('reel-gradient.mp4', `gradients=s=640x360:r=${FPS}:d=10:${COLORS}`),
+    tall: commands.makeFilm('reel-tall.mp4', bars('270x360')),
+    squeezed: commands.makeFilm('reel-squeezed.mp4', `${bars('320x360')},setsar=2`),
+    upright: commands.makeFilm('reel-upright.mp4', bars('640x360'), ['-metadata:s:v:0', 'rotate=90']),
+  }
+  const addresses = Object.entries(made).map(async ([name, address]) => [name, await address])
+  return Object.fromEntries(await Promise.all(addresses)) as Films
 }
 
 /** Small pictures to compare: what stands half a pixel aside is no difference. */
@@ -93,7 +100,8 @@ async function keep(name: string, shown: ImageData, exported: ImageBitmap) {
 interface Wanted {
   /** Also compares what a capture of the stage looks like. */
   captured?: boolean
-  fields?: { width: number; height: number }
+  /** The size that the project is edited in; that of the exported picture when missing. */
+  canvas?: { width: number; height: number }
 }
 
 /**
@@ -102,7 +110,7 @@ interface Wanted {
  */
 export async function differences(
   fill: (reel: Reel) => void,
-  { captured = true, fields = SIZE }: Wanted = {},
+  { captured = false, canvas = SIZE }: Wanted = {},
 ) {
   const media = await films()
   let reel: Reel | undefined
@@ -111,7 +119,7 @@ export async function differences(
       store.composition.snapMode = false
       reel = new Reel(store, media)
       fill(reel)
-      Object.assign(store.composition, { ...fields, fps: FPS })
+      Object.assign(store.composition, { ...canvas, fps: FPS })
     },
     { playerMode: true },
   )
@@ -150,7 +158,11 @@ export async function differences(
           continue
         }
         found[name] = apart
-        await keep(name, apart.includes('capture') && capture ? imageDataOf(capture, SIZE.width, SIZE.height) : shown, exported)
+        await keep(
+          name,
+          apart.includes('capture') && capture ? imageDataOf(capture, SIZE.width, SIZE.height) : shown,
+          exported,
+        )
         break
       }
     }

@@ -7,8 +7,11 @@ export const SCENE_MS = 1000
 
 export type Values = Partial<EditorClip>
 
-/** What clips show: colours with sharp edges, a soft gradient, or a picture taller than wide. */
-export type Film = 'bars' | 'gradient' | 'tall'
+/**
+ * What clips show: colours with sharp edges, a soft gradient, a picture taller than wide, one with pixels that are not
+ * square, or one of a phone that was held upright.
+ */
+export type Film = 'bars' | 'gradient' | 'tall' | 'squeezed' | 'upright'
 export type Films = Readonly<Record<Film, string>>
 
 /** A time at which stage and export are compared. */

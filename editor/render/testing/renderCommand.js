@@ -25,7 +25,9 @@ const plain = 'setparams=color_primaries=unknown:color_trc=unknown'
 export async function renderFrames(_context, plan, frames) {
   const folder = await mkdtemp(join(tmpdir(), 'tovu-frames-'))
   try {
-    const files = plan.sources.map(({ url }, i) => (url ? resolve(`.${url}`) : join(folder, `${i}.png`)))
+    const files = plan.sources.map(({ url }, i) =>
+      url ? resolve(`.${decodeURI(url)}`) : join(folder, `${i}.png`),
+    )
     for (const [i, { data }] of plan.sources.entries()) {
       if (data) await writeFile(files[i] ?? '', data, 'base64')
     }
@@ -72,8 +74,9 @@ export async function renderFrames(_context, plan, frames) {
  * @param {unknown} _context
  * @param {string} name
  * @param {string} source
+ * @param {string[]} options
  */
-export async function makeFilm(_context, name, source) {
+export async function makeFilm(_context, name, source, options = []) {
   const file = join(media, name)
   if (existsSync(file)) return `/${file}`
   await mkdir(media, { recursive: true })
@@ -82,7 +85,7 @@ export async function makeFilm(_context, name, source) {
   await run('ffmpeg', [
     ...['-v', 'error', '-y', '-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', 'anullsrc', '-shortest'],
     ...['-vf', 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p', ...colours],
-    ...['-c:v', 'libx264', '-qp', '6', '-preset', 'veryfast', '-g', '15', '-bf', '0', unfinished],
+    ...['-c:v', 'libx264', '-qp', '6', '-preset', 'veryfast', '-g', '15', '-bf', '0', ...options, unfinished],
   ])
   await rename(unfinished, file)
   return `/${file}`
