@@ -1,5 +1,6 @@
 import { computed, watch } from 'vue'
 import type { RenderEvent } from '../../../bridge/localRender'
+import { copyOf } from '../../model/store/copies'
 import type { RenderPayload } from '../../model/store/payloadTypes'
 import { currentEditorShell } from '../../services/editorShell'
 import { useEditorSession } from '../../services/project/useEditorSession'
@@ -110,7 +111,7 @@ export function useVideoExport({ editor, notify }: ExportHost) {
     const outcome: LocalOutcome =
       target === 'local'
         ? await renderLocally({
-            ...{ composition: { ...composition }, settings, isCancelled },
+            ...{ composition: copyOf(composition), settings, isCancelled }, // edits go on meanwhile
             orgId: orgId.value ?? '',
             projectName: session.projectName.value,
             onStage: stage => void (isCancelled() || (state.progressStage = stage)),

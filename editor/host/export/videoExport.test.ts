@@ -118,8 +118,11 @@ test('a finished render is delivered once, and offered again while nothing chang
   expect(exporting.state.rendered).toBeNull()
 })
 
-test('an edit made during the render is not taken for the rendered one', async () => {
+test('the editor stays free during a render, whose video is that of its beginning', async () => {
   await startRender()
+  exporting.minimizeExport()
+  expect(exporting.state).toMatchObject({ exportDialogOpen: false, generating: true })
+  expect(useEditorSession().minimized.value).toBe(false)
   comp.addTextClip('Hello', 0)
   exporting.beginExport(comp.exportPayload())
   renderer.end(finished)
