@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { copyFile, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { jobsIn } from '../../shell/render/testing/plans'
+import { plainPicture } from './testing/runPlan'
 import { countedFilm, planOf, sampleComposition } from './testing/sampleRender'
 
 const probed = (file: string, entries: string) =>
@@ -51,6 +52,29 @@ test.each([
     const path = result && 'path' in result ? result.path : ''
     expect(probed(path, 'stream=nb_read_frames').split('\n')[0]?.replace(/,$/, '')).toBe(String(frames))
     expect(Number(probed(path, 'format=duration'))).toBeCloseTo(frames / 30, 1)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+})
+
+test('a title alone becomes a silent film, whatever the project and its files are called', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'tovu-export-'))
+  try {
+    const name = `it's: a, [b] 100%d "c"; ✂️`
+    const film = sampleComposition([
+      { id: 'T1', startMs: 0, durationMs: 500 },
+      { id: 'V1', startMs: 100, durationMs: 300, srcUrl: 'tovu-local://odd', label: name },
+    ])
+    const title = { clipId: 'T1', startMs: 0, endMs: 500, data: plainPicture('lime', 40, 20) }
+    const textOverlays = [{ ...title, x: 140, y: 80, w: 40, h: 20, dx: 0, dy: 0 }]
+    const odd = join(folder, `${name}.mp4`)
+    await copyFile(countedFilm(), odd)
+    const jobs = jobsIn(folder, { odd })
+    const result = await jobs.runLocalRenderPlan(planOf(film, { textOverlays, outputName: name }))
+    expect(probed(result?.path ?? '', 'stream=codec_type,nb_read_frames').split('\n')).toEqual([
+      'video,15',
+      expect.stringMatching(/^audio,/),
+    ])
   } finally {
     await rm(folder, { recursive: true, force: true })
   }

@@ -37,37 +37,32 @@ export function layerFootage(
 ): Picture {
   const { grid, crossings } = context
   const end = shown.first + shown.frames
-  const parts: { frames: number; picture: Picture }[] = []
-  const add = (from: number, to: number, picture: Picture) => {
-    if (to > from) parts.push({ frames: to - from, picture })
-  }
-  let next = shown.first
   const coming = crossings.find(({ to }) => to === clip)
-  if (coming && grid.frameAt(coming.window.endMs) > next) {
-    const until = Math.min(end, grid.frameAt(coming.window.endMs))
-    add(next, until, crossed(context, coming, { first: next, frames: until - next }, box, fit))
-    next = until
-  }
   const going = crossings.find(({ from }) => from === clip)
-  const last = going ? Math.max(next, Math.min(end, grid.frameAt(going.window.startMs))) : end
-  if (last > next) add(next, last, plainFootage(context, clip, { first: next, frames: last - next }, fit))
-  if (going && end > last) {
-    add(last, end, crossed(context, going, { first: last, frames: end - last }, box, fit))
-  }
+  const frameWithin = (ms: number, from: number) => Math.min(end, Math.max(from, grid.frameAt(ms)))
+  const aloneFrom = coming ? frameWithin(coming.window.endMs, shown.first) : shown.first
+  const aloneTo = going ? frameWithin(going.window.startMs, aloneFrom) : end
 
-  const isOpaque = parts.every(({ picture }) => !picture.alpha)
-  return {
-    stream: inARow(
-      context,
-      parts.map(({ picture }) => picture.stream),
-    ),
-    alpha: isOpaque
-      ? null
-      : inARow(
-          context,
-          parts.map(({ frames, picture }) => picture.alpha ?? openMask(context, box.w, box.h, frames)),
-        ),
+  const streams: string[] = []
+  const alphas: (() => string)[] = []
+  let isOpaque = true
+  const add = (first: number, to: number, make: (part: Shown) => Picture) => {
+    if (to <= first) return
+    const { stream, alpha } = make({ first, frames: to - first })
+    streams.push(stream)
+    alphas.push(() => alpha ?? openMask(context, box.w, box.h, to - first))
+    isOpaque &&= alpha === null
   }
+  if (coming) add(shown.first, aloneFrom, part => crossed(context, coming, part, box, fit))
+  add(aloneFrom, aloneTo, part => plainFootage(context, clip, part, fit))
+  if (going) add(aloneTo, end, part => crossed(context, going, part, box, fit))
+  const alpha = isOpaque
+    ? null
+    : inARow(
+        context,
+        alphas.map(make => make()),
+      )
+  return { stream: inARow(context, streams), alpha }
 }
 
 function plainFootage(context: ChunkContext, clip: EditorClip, shown: Shown, fit: Fit): Picture {
