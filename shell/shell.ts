@@ -43,15 +43,10 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
   const { version } = JSON.parse(readFileSync(join(appDir, 'package.json'), 'utf8')) as { version: string }
   const store = await KeyValueStore.open(join(dataDir, 'tovu-mallo-store.json'))
-  const cloud =
-    settings.apiBase === null ? await startLocalCloud(join(appDir, 'dist/node/cloud.js'), dataDir) : null
-  if (cloud?.firstSession && !store.get('tovu-mallo-session'))
-    store.set('tovu-mallo-session', cloud.firstSession)
-
   const media = new LocalMedia(dataDir, store)
   const previews = new ImagePreviews(dataDir, () => settings.ffmpeg ?? findOnPath(['ffmpeg']))
   const vault = new ProjectVault(dataDir)
-  const runtime = await startRuntime({
+  const runtimeStart = startRuntime({
     profile: join(dataDir, 'browser'),
     headless: settings.headless,
     debugPort: settings.debugPort,
@@ -60,6 +55,11 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
     pageFolder: join(appDir, 'dist/page'),
     media: id => servedMedia(media, previews, id),
   })
+  const cloudStart =
+    settings.apiBase === null ? startLocalCloud(join(appDir, 'dist/node/cloud.js'), dataDir) : null
+  const [runtime, cloud] = await Promise.all([runtimeStart, cloudStart])
+  if (cloud?.firstSession && !store.get('tovu-mallo-session'))
+    store.set('tovu-mallo-session', cloud.firstSession)
 
   const windows: EditorWindows = new EditorWindows(runtime, store, () => void updates.checkForNewWindow())
   const updates = new Updates(null, windows, join(dataDir, 'logs/updater.log'), version)
