@@ -73,6 +73,7 @@ function detail({ data, width, height }: ImageData): number {
 }
 
 const MOST_APART = 0.2
+const MOST_JUMPS = 8
 
 /** What stage and export have of a moment that differs; empty when they look alike. */
 function complaint(shown: ImageData, shownSmall: ImageData, exported: ImageData, exportedSmall: ImageData) {
@@ -144,16 +145,22 @@ export async function differences(
       const exportedData = imageDataOf(exported, SIZE.width, SIZE.height)
       await show(atMs + 1)
       // Pictures inside filters come a little later than the frame itself.
-      const giveUpAt = performance.now() + 2000
+      const waitUntil = performance.now() + 1000
+      let jumps = 0
       for (;;) {
         const shown = await picture()
         let apart = complaint(shown, small(await createImageBitmap(shown)), exportedData, exportedSmall)
         const capture = captured && !apart ? captureStage(stage.stage, SIZE) : null
         if (capture && difference(small(capture), exportedSmall) >= MOST_APART) apart = 'the capture differs'
         if (!apart) break
-        if (performance.now() < giveUpAt) {
-          // Now and then this browser keeps painting the frame before the last jump; another jump helps.
-          if (performance.now() > giveUpAt - 1000) await show(atMs < 1000 ? atMs + 500 : atMs - 500)
+        if (performance.now() < waitUntil) {
+          await show(atMs + 1)
+          continue
+        }
+        // Now and then this browser keeps painting the frame before the last jump; another jump helps. They are
+        // counted, not timed: on a busy machine one picture can take a second.
+        if (jumps++ < MOST_JUMPS) {
+          await show(atMs < 1000 ? atMs + 500 : atMs - 500)
           await show(atMs + 1)
           continue
         }
