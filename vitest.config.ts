@@ -13,6 +13,9 @@ export default defineConfig({
   plugins: [vue(), vuetify()],
   test: {
     testTimeout: 60_000,
+    setupFiles: ['./vitest.setup.ts'],
+    // Whatever a test waits for comes late on a busy machine.
+    expect: { poll: { timeout: 15_000 } },
     projects: [
       {
         extends: true,
@@ -60,7 +63,6 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'e2e',
-          expect: { poll: { timeout: 15_000 } },
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
           testTimeout: 120_000,

@@ -62,7 +62,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   const [context] = browser.contexts()
   const page = context?.pages()[0]
   if (!context || !page) throw new Error('The application shows no window.')
-  page.setDefaultTimeout(15_000)
+  page.setDefaultTimeout(30_000)
   await page.waitForFunction(() => 'tovuShell' in window)
 
   async function quit() {

@@ -56,7 +56,7 @@ test('a further window opens where it should, with a host of its own', async () 
   const stop = app.runtime.on('boundsChanged', moved)
   await other.setBounds({ ...bounds, x: 300 })
   await other.setState('minimized')
-  await vi.waitFor(() => expect(moved).toHaveBeenCalledWith(other), 5000)
+  await vi.waitFor(() => expect(moved).toHaveBeenCalledWith(other))
   stop()
   expect(await other.capturePage({ x: 0, y: 0, width: 9, height: 9 })).toBeNull()
   await other.focus()
@@ -95,8 +95,8 @@ test.each([
   ['a navigation', `location.assign('https://foreign.invalid/?a=1&b')`, 'https://foreign.invalid/?a=1&b'],
 ])('%s to a foreign address goes to the browser of the user', async (_name, leave, address) => {
   await app.page.evaluate(`void ${leave}`)
-  await vi.waitFor(async () => expect(await opener.calls()).toContain(address), 5000)
-  await vi.waitFor(() => expect(context().pages()).toHaveLength(1), 5000)
+  await vi.waitFor(async () => expect(await opener.calls()).toContain(address))
+  await vi.waitFor(() => expect(context().pages()).toHaveLength(1))
   expect(await app.page.evaluate('location.href')).toBe('http://app.localhost/')
 })
 
@@ -122,7 +122,7 @@ test('a window asks before it closes, and a reload is no closing', async () => {
   expect(asked).not.toHaveBeenCalled()
 
   await page.close({ runBeforeUnload: true })
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(other), 5000)
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(other))
   expect(await page.evaluate('hostWasThere')).toBe(true)
   stop()
 
@@ -142,8 +142,8 @@ test('a crashed page is loaded again', async () => {
   const crashed = vi.fn()
   const stop = app.runtime.on('crashed', crashed)
   void page.goto('chrome://crash').catch(() => {})
-  await vi.waitFor(() => expect(crashed).toHaveBeenCalledWith(other), 5000)
+  await vi.waitFor(() => expect(crashed).toHaveBeenCalledWith(other))
   stop()
   const host = { x: 0, y: 0, width: 1, height: 1 }
-  await vi.waitFor(async () => expect(await other.capturePage(host)).not.toBeNull(), 10_000)
+  await vi.waitFor(async () => expect(await other.capturePage(host)).not.toBeNull())
 })

@@ -13,7 +13,7 @@ test('a burst of changes reaches the disk by itself, and only the owner may read
   store.set('gone', '')
   store.set('__proto__', 'kept')
   for (let i = 0; i < 10; i++) store.set('session', `token ${i}`)
-  await vi.waitFor(async () => expect((await readFile(path, 'utf8')).length).toBeGreaterThan(2), 3000)
+  await vi.waitFor(async () => expect((await readFile(path, 'utf8')).length).toBeGreaterThan(2))
   expect(Object.entries((await read(path)) as object)).toEqual([
     ['__proto__', 'kept'],
     ['session', 'token 9'],

@@ -64,7 +64,7 @@ afterAll(async () => {
 
 const ready = (page: Page) => page.waitForFunction('window.tovuShell')
 const hears = (page: Page, what: unknown) =>
-  vi.waitFor(async () => expect(await page.evaluate(() => heard)).toContainEqual(what), 10_000)
+  vi.waitFor(async () => expect(await page.evaluate(() => heard)).toContainEqual(what))
 
 test('files of the first and of a later launch reach the page', async () => {
   await hears(page, ['first.tmvx', 'one'])

@@ -5,7 +5,7 @@ import type { AuthConfig } from '../services/editorShell'
 import { startApiServer, type TestAnswer } from '../services/testing/apiServer'
 import { openEditorPage, sharedStorage } from '../services/testing/editorPage'
 
-const eventually = (check: () => void) => vi.waitFor(check, 5000)
+const eventually = vi.waitFor
 // Missing in the test's page; dialogs watch it.
 vi.stubGlobal('visualViewport', new EventTarget())
 

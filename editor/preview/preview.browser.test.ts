@@ -47,7 +47,7 @@ test('layers lie in the order of their tracks, and disabled ones are gone', asyn
     stage.querySelector<HTMLElement>(`[data-testid="epv-layer-${id}"]`)?.style.zIndex
   expect([indexOf(bottom?.id), indexOf(top?.id)]).toEqual(['1', '2'])
   comp.toggleTrackDisabled(top?.id ?? '')
-  await vi.waitFor(() => expect(stage.querySelectorAll('video')).toHaveLength(1), 5000)
+  await vi.waitFor(() => expect(stage.querySelectorAll('video')).toHaveLength(1))
   expect(await isBlue()).toBe(false)
 })
 
@@ -69,7 +69,7 @@ test('effects keep to the picture: its letterbox and round corners stay clear', 
     expect(colorAt(picture, 0.1, 0.5)).toEqual([0, 0, 0])
     expect(colorAt(picture, 0.975, 0.3)).toEqual([0, 0, 0])
     expect(colorAt(picture, 0.86, 0.5)[0]).toBeGreaterThan(60)
-  }, 5000)
+  })
 })
 
 test('colours that come apart leave no coloured strip at the edges', async () => {
@@ -83,7 +83,7 @@ test('colours that come apart leave no coloured strip at the edges', async () =>
   await vi.waitFor(async () => {
     const picture = await shown.picture()
     for (const x of [0.004, 0.5, 0.996]) expect(colorAt(picture, x, 0.5)).toEqual([255, 255, 255])
-  }, 3000)
+  })
 })
 
 test('two previews of a project, each at its own time, do not share an animated grade', async () => {
@@ -156,7 +156,7 @@ test('a shine crosses the letters of a title and nothing beside them', async () 
     expect(middle[0]).toBeGreaterThan(side[0] + 80)
     expect(side).toEqual(near([0x20, 0x30, 0x80]))
     expect(above).toEqual([0, 0, 0])
-  }, 3000)
+  })
 })
 
 test('what is missing or unknown to the browser says so, and can be chosen only in the editor', async () => {
@@ -173,7 +173,7 @@ test('what is missing or unknown to the browser says so, and can be chosen only 
   const editor = await stageWith(fill, { onReplaceSource } as Partial<EditorPreviewProps>)
   const find = (stage: TestStage, id: string) =>
     stage.stage.querySelector<HTMLElement>(`[data-testid="${id}"]`)
-  await vi.waitFor(() => expect(find(editor, 'epv-broken')?.textContent).toContain('holiday.mov'), 5000)
+  await vi.waitFor(() => expect(find(editor, 'epv-broken')?.textContent).toContain('holiday.mov'))
   find(editor, 'epv-broken')?.click()
   expect(onReplaceSource).toHaveBeenCalledExactlyOnceWith(editor.comp.composition.clips[0]?.id)
   for (const [atMs, name] of [
@@ -181,11 +181,11 @@ test('what is missing or unknown to the browser says so, and can be chosen only 
     [2500, 'scan.tiff'],
   ] as const) {
     editor.playback.seek(atMs)
-    await vi.waitFor(() => expect(find(editor, 'epv-unplayable')?.textContent).toContain(name), 5000)
+    await vi.waitFor(() => expect(find(editor, 'epv-unplayable')?.textContent).toContain(name))
   }
 
   const player = await stageWith(fill, { playerMode: true })
-  await vi.waitFor(() => expect(find(player, 'epv-broken')?.tagName).toBe('DIV'), 5000)
+  await vi.waitFor(() => expect(find(player, 'epv-broken')?.tagName).toBe('DIV'))
 })
 
 test('an animation runs its script, and the editor is out of its reach', async () => {
@@ -207,10 +207,7 @@ test('an animation runs its script, and the editor is out of its reach', async (
     </script>`
     comp.updateAnimate(block.id, { html })
   })
-  await vi.waitFor(
-    async () => expect(colorAt(await shown.picture(), 0.5, 0.5)).toEqual(near([0, 255, 0])),
-    5000,
-  )
+  await vi.waitFor(async () => expect(colorAt(await shown.picture(), 0.5, 0.5)).toEqual(near([0, 255, 0])))
 })
 
 test('the clock waits for what plays, not for what stands or runs backwards', async () => {
@@ -222,7 +219,7 @@ test('the clock waits for what plays, not for what stands or runs backwards', as
   })
   await nextTick()
   playback.play()
-  await vi.waitFor(() => expect(playback.playheadMs.value).toBeGreaterThan(300), 5000)
+  await vi.waitFor(() => expect(playback.playheadMs.value).toBeGreaterThan(300))
   const [backwards, forwards] = [...stage.querySelectorAll('video')]
   expect([backwards?.paused, forwards?.paused]).toEqual([true, false])
   expect(backwards?.currentTime).toBeLessThan(1.9)

@@ -74,7 +74,7 @@ test('a dead output is replaced, and new elements are heard', async () => {
   const rebuilt = vi.fn()
   engine.onAudioEngineRebuilt(rebuilt)
   await first.context.close()
-  await vi.waitFor(() => expect(rebuilt).toHaveBeenCalledWith(1), 3000)
+  await vi.waitFor(() => expect(rebuilt).toHaveBeenCalledWith(1))
   expect(warn).toHaveBeenCalledWith('[tovu-mallo] audio engine rebuilt: the audio context closed')
   expect(engine.routeMediaElement(old)).toBeNull()
 

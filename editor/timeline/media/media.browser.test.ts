@@ -64,7 +64,7 @@ test('a waveform rises where the sound does; a file that can’t be had has none
   const ask = vi.spyOn(window, 'fetch')
   const peaks = useClipWaveform(loudLater)
   const missing = useClipWaveform('/nothing/here')
-  await vi.waitFor(() => expect(useBackgroundWork().pending.value).toBe(0), 10_000)
+  await vi.waitFor(() => expect(useBackgroundWork().pending.value).toBe(0))
   expect(peaks.value).toHaveLength(400)
   expect([peaks.value[100], peaks.value[300]]).toEqual([expect.closeTo(0.125, 1), expect.closeTo(1, 1)])
   expect(missing.value).toEqual([])
