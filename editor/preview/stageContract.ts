@@ -13,9 +13,10 @@ import type { Gradient, LayerEffects, ShapeKind, ShapeStyle } from '../model/typ
  *   .epv-stagewrap                  centres the stage and clips what overflows
  *     .epv-stage [data-frame-ms]    the frame; its time is written before any medium is moved
  *       .epv-layerbox               one for each shown video layer, bottom layer first
- *         .epv-animate | canvas.esc | .epv-ai | .epv-fxbox > .epv-maskbox
- *           .epv-role > video.epv-media + img.epv-media     twice; .epv-media--fit on the main layer
- *           canvas.epv-atmos, .epv-veil, .epv-flashveil, placeholders
+ *         .epv-animate | canvas.esc [data-fx] | .epv-ai | .epv-fxbox > .epv-maskbox
+ *           .epv-role > .epv-shot > video.epv-media + img.epv-media    twice; .epv-media--fit on the main layer
+ *           .epv-role > .epv-flashveil, canvas.epv-atmos
+ *           .epv-veil, placeholders
  *       .epv-frameveil              shades what lies outside the frame
  *       .epv-text > .epv-inkbox [data-fx] > .epv-pill > .epv-ink [data-gradient] | .epv-cappop | .epv-capline
  *       svg.epv-filters             filter definitions
@@ -52,9 +53,28 @@ export interface Size {
 
 export type RoleName = 'a' | 'b'
 
-/** One of the two places for media in a layer; during a transition both show. */
-export interface MediaRole {
+export interface Weather {
+  layers: AtmosLayerState[]
+  boxW: number
+  boxH: number
+  /** Where its box lies in that of the media. */
+  x: number
+  y: number
+}
+
+/** How a clip looks by itself, whatever it is crossed with. */
+export interface ShotLook {
+  /** Place and effects of what the clip shows: on the main layer the whole frame, else the box of the layer. */
   style: CSSProperties
+  /** Place and grade of its medium in there. */
+  shotStyle: CSSProperties
+  opacity: number
+  atmos: Weather | null
+  flashOpacity: number
+}
+
+/** One of the two places for media in a layer; during a transition both show. */
+export interface MediaRole extends Omit<ShotLook, 'opacity'> {
   /** Shown in place of the role's video. */
   imageUrl: string | null
   video: HTMLVideoElement | null
@@ -96,21 +116,19 @@ export interface PreviewLayer {
   isMain: boolean
   boxStyle: CSSProperties
   maskStyle: CSSProperties
-  colorStyle: CSSProperties
   fxStyle: CSSProperties
-  /** Filter texts: shadows and glows of the frame; timed effects. */
+  /** Filter text of the frame's shadows and glows. */
   fxMarkup: string
-  fxsMarkup: string
   shape: ShapeView | null
+  /** The value of `data-fx` on the canvas of a shape. */
+  fxData: string | undefined
   animate: AnimationView | null
   animateEmpty: boolean
   roleA: MediaRole
   roleB: MediaRole
   veilStyle: CSSProperties | null
-  atmos: { layers: AtmosLayerState[]; boxW: number; boxH: number } | null
   /** Block size of a pixelating transition in percent of the stage height. */
   pixelPct: number
-  flashOpacity: number
   brokenFile: string | null
   /** Name of a file that this browser can't show, though it can be exported. */
   unplayable: string | null

@@ -114,7 +114,10 @@ async function headersOf(url: string, body: Body, init: Init): Promise<Headers> 
 
 const payloadOf = (body: Body) => (!body || body instanceof FormData ? body : JSON.stringify(body))
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+function messageOf(error: unknown): string {
+  if (error instanceof TypeError) return 'The server can’t be reached.' // the browser's own words help nobody
+  return error instanceof Error ? error.message : String(error)
+}
 
 function runsOwnSession(): boolean {
   const auth = currentEditorShell()?.connection.auth

@@ -83,7 +83,7 @@ export function createEditorKeys({ comp, playback, showToast, isVisible, saveNow
 }
 
 /** Text fields, open menus and dialogs keep their keys to themselves. */
-function isTakenElsewhere({ target }: KeyboardEvent): boolean {
+export function isTakenElsewhere({ target }: Event): boolean {
   const element = target as HTMLElement | null
   const page = element?.ownerDocument ?? document
   if (document.querySelector('.v-dialog.v-overlay--active') ?? page.querySelector('dialog[open]')) return true

@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { shallowReactive, shallowRef, watch } from 'vue'
 import { localMediaUrl } from '../model/media'
 import type { CompositionStore } from '../model/store'
 import type { MediaItem, ShelfItem } from '../model/types'
@@ -17,6 +17,24 @@ export function createMediaShelf(comp: CompositionStore) {
     comp.setShelf([...next])
   }
 
+  function add({ hasAudio, ...item }: MediaItem | LibraryItem): void {
+    if (holds(item.orgFileId)) return
+    set([...items.value, { ...item, ...(hasAudio === false && { hasAudio }) }])
+  }
+
+  const removed = shallowReactive(new Map<string, LibraryItem>())
+  /** Undo brings the clips of a removed file back, and the file with them. */
+  watch(
+    () =>
+      [...removed.values()].filter(item => comp.composition.clips.some(c => c.orgFileId === item.orgFileId)),
+    returned => {
+      for (const item of returned) {
+        removed.delete(item.orgFileId)
+        add(item)
+      }
+    },
+  )
+
   return {
     items,
     holds,
@@ -25,11 +43,12 @@ export function createMediaShelf(comp: CompositionStore) {
     knownItem: <Item extends ShelfItem>(item: Item) =>
       items.value.find(({ orgFileId }) => orgFileId === item.orgFileId) ?? item,
     /** Does nothing when the file is there already. */
-    add({ hasAudio, ...item }: MediaItem | LibraryItem): void {
-      if (holds(item.orgFileId)) return
-      set([...items.value, { ...item, ...(hasAudio === false && { hasAudio }) }])
+    add,
+    remove(id: string): void {
+      const item = items.value.find(({ orgFileId }) => orgFileId === id)
+      if (item) removed.set(id, item)
+      set(items.value.filter(other => other !== item))
     },
-    remove: (id: string) => set(items.value.filter(item => item.orgFileId !== id)),
     /** Facts that are not saved, so that noting them is no change of the project. */
     note(id: string, facts: Pick<LibraryItem, 'missing' | 'sizeBytes'>): void {
       items.value = items.value.map(item => (item.orgFileId === id ? { ...item, ...facts } : item))

@@ -76,6 +76,9 @@ test('clips without media are listed; finished uploads reach clips, shelf and un
     { label: 'lost', at: '00:06.0', kind: 'missing' },
     { kind: 'stand-in' },
   ])
+  comp.restoreSource('lost', 'blob:found')
+  await settle()
+  expect(health.attention.value).toMatchObject([{ kind: 'stand-in' }])
   comp.removeClip(comp.composition.clips[0]?.id ?? '')
   props.transfers = [done('pending-1', 'file-1'), done('pending-2', 'file-2')]
   await settle()

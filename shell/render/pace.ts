@@ -17,8 +17,9 @@ export class Pace {
 
   /** Answers the time left, once it can be judged. */
   advanceTo(done: number, nowMs = performance.now()): number | undefined {
-    // A long silence was a pause, which says nothing of the speed.
-    const passedMs = this.#lastMs === null ? 0 : Math.min(nowMs - this.#lastMs, 5000)
+    // Starting up says nothing of the speed, and neither does a pause, which is a long silence.
+    const isStarting = this.#lastMs === null || this.#recentWork === 0
+    const passedMs = isStarting ? 0 : Math.min(nowMs - (this.#lastMs ?? nowMs), 5000)
     this.#lastMs = nowMs
     const fading = 0.5 ** (passedMs / memoryMs)
     this.#recentWork = this.#recentWork * fading + Math.max(0, done - this.#done)

@@ -41,10 +41,10 @@ async function saveOne(
   const { status, path, error } = await saveVideoToDevice(url, name, extension)
   const rows: Record<SaveStatus, ExportResult> = {
     saved: {
-      ...{ key, ok: true, label: `Saved “${name}” to this computer` },
+      ...{ key, ok: true, label: `Saved “${path?.split(/[\\/]/).at(-1) || name}” to this computer` },
       ...(path && { open: { kind: 'path' as const, path } }),
     },
-    cancelled: { key, ok: true, label: `Not saved — cancelled (${name})` },
+    cancelled: { key, ok: true, isCancelled: true, label: `Not saved — cancelled (${name})` },
     failed: { key, ok: false, label: name, error: error ?? 'Could not write the file' },
   }
   return { status, row: rows[status] }

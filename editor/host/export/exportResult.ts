@@ -3,6 +3,7 @@ export interface ExportResult {
   key: string
   /** A save that the user cancelled is no failure. */
   ok: boolean
+  isCancelled?: boolean
   label: string
   error?: string
   open?: { kind: 'cloud-file'; orgFileId: string } | { kind: 'path'; path: string }
@@ -12,3 +13,10 @@ export interface ExportResult {
 
 /** Marks the files of further versions: "9:16" gives "9x16". */
 export const aspectSuffix = (aspectKey: string) => aspectKey.replace(':', 'x')
+
+/** What a list of results comes to; "nothing" when the video reached no place at all. */
+export function deliveryOutcome(results: readonly ExportResult[]): 'none' | 'all' | 'partly' | 'nothing' {
+  if (results.length === 0) return 'none'
+  if (!results.some(({ ok, isCancelled }) => ok && !isCancelled)) return 'nothing'
+  return results.every(({ ok }) => ok) ? 'all' : 'partly'
+}

@@ -205,7 +205,7 @@ export function useVideoExport({ editor, notify }: ExportHost) {
   async function exportToDestinations(destinations: ExportDestinations | null): Promise<void> {
     const { rendered } = state
     if (!rendered || !destinations) return
-    state.exporting = true
+    Object.assign(state, { exporting: true, results: [] })
     try {
       const { results, isComplete } = await deliver(rendered, destinations, defaultFileName.value)
       state.results = results

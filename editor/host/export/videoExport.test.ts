@@ -9,6 +9,7 @@ import { compileRenderPlan } from '../../render/plan/compileRenderPlan'
 import type { RenderPlanOptions } from '../../render/plan/planOptions'
 import { installEditorShell, type LocalRenderOutput } from '../../services/editorShell'
 import { useEditorSession } from '../../services/project/useEditorSession'
+import { deliveryOutcome } from './exportResult'
 import { DEFAULT_EXPORT_SETTINGS } from './exportSettings'
 import { useVideoExport, type VideoExport } from './useVideoExport'
 
@@ -104,8 +105,14 @@ test('a finished render is delivered once, and offered again while nothing chang
   await isOver()
   await vi.waitFor(() => expect(exporting.list.hasSomethingToShow.value).toBe(true))
 
+  renderer.callbacks.downloadToDevice.mockResolvedValueOnce({ outcome: 'cancelled' })
   await exporting.exportToDestinations({ device: { enabled: true } })
-  expect(renderer.callbacks.downloadToDevice).toHaveBeenCalledWith({
+  expect(deliveryOutcome(exporting.state.results)).toBe('nothing')
+  expect(renderer.acknowledged).toEqual([])
+
+  await exporting.exportToDestinations({ device: { enabled: true } })
+  expect(deliveryOutcome(exporting.state.results)).toBe('all')
+  expect(renderer.callbacks.downloadToDevice).toHaveBeenLastCalledWith({
     ...{ url: 'tovu-local://r1', suggestedName: 'Trip.mp4' },
   })
   expect(renderer.acknowledged).toEqual(['r1'])

@@ -23,7 +23,8 @@ export function useCompareWindows(saving: ProjectSaving, sync: ProjectSync, noti
     const { fileId, name: projectName } = project
     const composition = sync.heldOf(offer)
     await windows.open({ fileId, projectName, side: 'local', composition, savedAtMs: offer.savedAtMs })
-    await windows.open({ fileId, projectName, side: 'cloud' })
+    const cloudSavedAtMs = Date.parse(offer.cloud.updatedAt ?? '') || undefined
+    await windows.open({ fileId, projectName, side: 'cloud', savedAtMs: cloudSavedAtMs })
     session.close()
   }
 

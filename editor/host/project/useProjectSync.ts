@@ -54,6 +54,7 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
 
   /** An earlier run may have left work in the vault that never reached the cloud. */
   async function checkVault(): Promise<void> {
+    if (!here()) return
     const { restoredComposition, serverHash, serverUpdatedAt } = session
     const cloud = {
       composition: restoredComposition.value,
@@ -61,8 +62,9 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
       updatedAt: serverUpdatedAt.value,
     }
     const key = session.vaultKey()
+    const goOnSaving = session.holdSaving()
     const copy = await session.readVaultCopy()
-    if (!copy || !session.open.value || session.vaultKey() !== key) return
+    if (!copy || !session.open.value || session.vaultKey() !== key) return goOnSaving()
     const verdict = compareSyncState({
       heldComposition: copy.payload.composition,
       heldLocalHash: copy.localHash,
@@ -72,7 +74,7 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
       serverUpdatedAt: cloud.updatedAt,
       seededComposition: cloud.composition,
     })
-    if (verdict !== 'local-ahead' && verdict !== 'diverged') return
+    if (verdict !== 'local-ahead' && verdict !== 'diverged') return goOnSaving()
     offer.value = { verdict, savedAtMs: copy.savedAtMs, held: copy.payload.composition, cloud }
   }
 
@@ -92,7 +94,7 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
   /** Saving has stopped because the cloud's copy may have moved on. Goes on when nothing is at stake, else asks. */
   async function settleWithCloud(): Promise<void> {
     const project = here()
-    if (!project) return
+    if (!project || offer.value?.held) return // a person is being asked already
     const { data, error } = await VideoEditorApi.openProject(project.orgId, project.fileId)
     if (here()?.fileId !== project.fileId) return
     if (!data) {

@@ -36,10 +36,12 @@ export function lerpGradient(from: GradientOrNone, to: GradientOrNone, t: number
   }
 }
 
-/** The gradient as a CSS background. */
-export function gradientCss(gradient: Gradient): string {
+const percent = (offset: number) => `${(offset * 100).toFixed(1)}%`
+
+/** The gradient as a CSS background; `placeOf` says where on its line an offset lies. */
+export function gradientCss(gradient: Gradient, placeOf = percent): string {
   const stops = sortedStops(gradient)
-    .map(({ color, offset }) => `${color} ${(offset * 100).toFixed(1)}%`)
+    .map(({ color, offset }) => `${color} ${placeOf(offset)}`)
     .join(', ')
   if (gradient.type === 'radial') return `radial-gradient(circle, ${stops})`
   if (gradient.type === 'conic') return `conic-gradient(from ${gradient.angleDeg}deg, ${stops})`

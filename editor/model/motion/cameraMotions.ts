@@ -59,7 +59,7 @@ const motions: Record<string, (stage: Stage) => Step[]> = {
     { at: 1, scale: zoom(1.14) },
   ],
   'ken-burns': ({ zoom }) => [
-    { at: 0, dx: -1.5, dy: -1, scale: zoom(1.02), easing: 'ease-in-out' },
+    { at: 0, dx: -1.5, dy: -1, scale: zoom(1.03), easing: 'ease-in-out' },
     { at: 1, dx: 1.5, dy: 1, scale: zoom(1.14) },
   ],
   sway: ({ zoom }) =>

@@ -68,3 +68,16 @@ test('a punch-in is done after at most 900 ms and scales an overlay from its own
   expect(punch(5000).map(keyframe => keyframe.atMs)).toEqual([0, 900, 5000])
   expect(punch(3000)[1]?.scale).toBeCloseTo(0.456)
 })
+
+test.each(['handheld', 'shake', 'pulse', 'punch-in', 'ken-burns', 'sway'])(
+  'a main picture with the motion "%s" never leaves a strip of the canvas bare',
+  key => {
+    const motion = motionPresetKeyframes(key, 4000, { xPct: 50, yPct: 50, scale: 1 }, true)
+    expect(motion.length).toBeGreaterThan(1)
+    for (const { xPct = 50, yPct = 50, scale = 1 } of motion) {
+      const spare = (scale - 1) * 50 + 1e-9
+      expect(Math.abs(xPct - 50)).toBeLessThanOrEqual(spare)
+      expect(Math.abs(yPct - 50)).toBeLessThanOrEqual(spare)
+    }
+  },
+)

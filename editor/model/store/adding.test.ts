@@ -197,3 +197,18 @@ describe('sound', () => {
     expect([clipOf(comp, 'M1').audioDetached, clipOf(comp, 'A1').audioDetached]).toEqual([true, undefined])
   })
 })
+
+test('what is made at the playhead is there at once, also between two milliseconds', () => {
+  const comp = compWith([{ id: 'V1', startMs: 0, durationMs: 5000 }])
+  const playheadMs = 1234.7
+  comp.selectClip('V1')
+  comp.copySelection()
+  const made = [
+    comp.splitAtPlayhead(playheadMs),
+    comp.addTextClip('title', playheadMs),
+    comp.addShapeClip('circle', playheadMs),
+    ...comp.pasteClips(playheadMs).map(id => comp.clipById(id)),
+  ]
+  expect(made.map(clip => clip?.startMs)).toEqual([1234, 1234, 1234, 1234])
+  expect(comp.addTextClip('title', 7999.9999999)?.startMs).toBe(8000) // a sum of frames that makes 8 s
+})

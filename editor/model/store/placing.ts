@@ -11,9 +11,15 @@ export function middleOf(clip: Pick<EditorClip, 'startMs' | 'durationMs'>): numb
   return clip.startMs + clip.durationMs / 2
 }
 
-/** A time on the timeline that a caller asked for; 0 when it is none. */
+/** What arithmetic may leave missing to a whole millisecond. */
+const DUST_MS = 0.001
+
+/**
+ * The whole millisecond that a time on the timeline lies in; 0 when it is none. Never later than the time: what is
+ * added at the playhead has to show there.
+ */
 export function askedTime(atMs: number): number {
-  return Number.isFinite(atMs) ? Math.max(0, Math.round(atMs)) : 0
+  return Number.isFinite(atMs) ? Math.max(0, Math.floor(atMs + DUST_MS)) : 0
 }
 
 /** Whether a stretch of time collides with a clip. */

@@ -85,7 +85,7 @@ export function splitEdits(state: StoreState) {
 
   return {
     splitAtPlayhead(atMs: number, clipId?: string): EditorClip | null {
-      const time = Math.round(atMs)
+      const time = askedTime(atMs)
       const chosenId = clipId ?? selection.primaryId.value
       const clip = chosenId
         ? state.clip(chosenId)
@@ -98,7 +98,7 @@ export function splitEdits(state: StoreState) {
     },
 
     splitSelectedAtPlayhead(atMs: number): number {
-      const time = Math.round(atMs)
+      const time = askedTime(atMs)
       const candidates = selection
         .actedOn()
         .flatMap(id => state.clip(id) ?? [])

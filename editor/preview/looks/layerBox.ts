@@ -64,6 +64,8 @@ export function boxStyle({ w, h, cx, cy, rotateDeg }: LayerBox, ramp: FxRampStat
   }
 }
 
+export const NO_RAMP: FxRampState = { alpha: 1, dx: 0, dy: 0, scale: 1, flash: 0, typing: 1 }
+
 const WHOLE_BOX: CSSProperties = { left: '0', top: '0', width: '100%', height: '100%' }
 
 /** `borderPx` is the border's width on the stage. */

@@ -1,19 +1,18 @@
-import type { CSSProperties } from 'vue'
 import { fxCanvasStates, fxRampState, type FxCanvasState } from '../../model/fx/states'
-import { gradientCss } from '../../model/look/gradient'
 import { hasLayerEffects } from '../../model/look/layerEffects'
 import { channelAt, opacityAt } from '../../model/motion/keyframes'
 import { fontFamilyCss } from '../../model/text/fonts'
-import type { ClipText, EditorClip, Gradient } from '../../model/types'
+import type { ClipText, EditorClip } from '../../model/types'
 import { effectsMargin, effectsSvgFilter } from '../../render/drawing/effectsFilter'
-import { loadNoiseImage } from '../../render/drawing/noiseField'
-import { encodeStageFx } from '../../render/drawing/stageFx'
+import { letterReach } from '../../render/drawing/letters'
 import { textFxFilter, textFxMargin } from '../filters/textFxFilter'
 import type { PreviewFilter, PreviewText } from '../stageContract'
 import { captionView } from './captionView'
 import { fadeGain } from './fadeGain'
 import { filterRefs, type FrameContext } from './frameContext'
+import { gradientInk } from './gradientInk'
 import { layerTransform } from './layerBox'
+import { stageFxData } from './stageFxData'
 
 interface TextPlace {
   xPct: number
@@ -47,10 +46,12 @@ function textEffects(
   states: readonly FxCanvasState[],
   centre: { x: number; y: number },
   shadowMarginPx: number,
+  letters: () => { x: number; y: number },
 ): { filter: PreviewFilter | null; marginPx: number } {
   const ink = context.inkSize(clip.id)
   if (states.length === 0 || !ink) return { filter: null, marginPx: shadowMarginPx }
-  const marginPx = Math.max(shadowMarginPx, textFxMargin(states, ink.width, ink.height))
+  const { x, y } = letters()
+  const marginPx = Math.max(shadowMarginPx, textFxMargin(states, ink.width, ink.height)) + Math.max(x, y)
   const w = ink.width + 2 * marginPx
   const h = ink.height + 2 * marginPx
   const { stage, comp } = context
@@ -65,13 +66,6 @@ function textEffects(
   })
   return { filter, marginPx }
 }
-
-const gradientInk = (gradient: Gradient): CSSProperties => ({
-  backgroundImage: gradientCss(gradient),
-  backgroundClip: 'text',
-  WebkitBackgroundClip: 'text',
-  color: 'transparent',
-})
 
 /** What a text clip shows at this moment. */
 export function textView(context: FrameContext, clip: EditorClip, text: ClipText): PreviewText {
@@ -96,15 +90,14 @@ export function textView(context: FrameContext, clip: EditorClip, text: ClipText
     x: (xPct / 100) * stage.width + ramp.dx,
     y: (yPct / 100) * stage.height + ramp.dy,
   }
-  const { filter, marginPx } = textEffects(context, clip, states, centre, effectsMargin(effects, unitPx))
+  const fontPx = (fontSizePct / 100) * stage.height
+  const font = fontFamilyCss(text.fontFamily)
+  const content = typedText(text.content, ramp.typing)
+  const letters = () => letterReach({ ...text, font, fontPx }, content.split('\n'))
+  const shadowMarginPx = effectsMargin(effects, unitPx)
+  const { filter, marginPx } = textEffects(context, clip, states, centre, shadowMarginPx, letters)
   if (filter) filters.push(filter)
 
-  let fxData: string | undefined
-  if (states.length > 0) {
-    const { width, height } = comp.composition
-    loadNoiseImage(width, height)
-    fxData = encodeStageFx(states, width, height)
-  }
   return {
     clipId: clip.id,
     selected: comp.selectedClipIds.includes(clip.id),
@@ -113,8 +106,8 @@ export function textView(context: FrameContext, clip: EditorClip, text: ClipText
       left: `${xPct}%`,
       top: `${yPct}%`,
       transform: `translate(-50%, -50%) ${layerTransform(ramp, rotateDeg)}`,
-      fontSize: `${(fontSizePct / 100) * stage.height}px`,
-      fontFamily: `'${fontFamilyCss(text.fontFamily)}', sans-serif`,
+      fontSize: `${fontPx}px`,
+      fontFamily: `'${font}', sans-serif`,
       color,
       fontWeight: text.bold ? '700' : '400',
       fontStyle: text.italic ? 'italic' : 'normal',
@@ -134,9 +127,9 @@ export function textView(context: FrameContext, clip: EditorClip, text: ClipText
       : { background: 'transparent' },
     inkStyle: gradient ? gradientInk(gradient) : {},
     gradientJson: gradient ? JSON.stringify(gradient) : undefined,
-    fxData,
+    fxData: states.length > 0 ? stageFxData(comp, states) : undefined,
     filters,
-    content: typedText(text.content, ramp.typing),
+    content,
     caption: text.captionAnim?.words.length ? captionView(text.captionAnim, clipMs) : null,
   }
 }

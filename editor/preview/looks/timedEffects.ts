@@ -23,7 +23,6 @@ function lookEffectOf({ span, level, params }: FxPresenceState): LookEffect {
 export function timedEffects(
   context: FrameContext,
   clip: EditorClip,
-  box: { w: number; h: number },
   area: EffectArea,
 ): { weather: AtmosLayerState[]; filters: PreviewFilter[] } {
   const weather: AtmosLayerState[] = []
@@ -42,7 +41,7 @@ export function timedEffects(
   if (markup) filters.push({ id: looksId, markup })
   if (glitch) {
     const id = context.filterId('epvfxg', clip.id)
-    filters.push({ id, markup: glitchFilter(id, glitch.level, glitch.clockMs, box.w, box.h) })
+    filters.push({ id, markup: glitchFilter(id, glitch.level, glitch.clockMs, area.width, area.height) })
   }
   return { weather, filters }
 }

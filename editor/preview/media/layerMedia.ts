@@ -1,13 +1,12 @@
 import { transitionWindow } from '../../model/clipTransitions'
 import { isAudioMime, isImageMime } from '../../model/media'
-import { opacityAt } from '../../model/motion/keyframes'
 import type { PlaybackClock } from '../../model/playbackClock'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
 import { fadeGain } from '../looks/fadeGain'
 import type { FrameLook } from '../looks/transitionLooks'
 import type { SoundOutput } from '../soundOutput'
-import type { MediaRole, RoleName } from '../stageContract'
+import type { MediaRole, RoleName, ShotLook } from '../stageContract'
 import { clipsOfTrack, covers } from '../sync/clipsAt'
 import { createAudioPool } from './audioPool'
 import { rateAt, sourceSeconds } from './clipPosition'
@@ -37,10 +36,17 @@ interface Options {
 
 /** How a clip is shown in one of the places for media of its layer. */
 export interface RoleLook {
+  shot: ShotLook
   look: FrameLook
   zIndex: number
   /** Reference to the pixelation, while it is on. */
   filter?: string
+}
+
+/** A clip that can't be seen yet. */
+const GETS_READY = {
+  shot: { style: {}, shotStyle: {}, opacity: 1, atmos: null, flashOpacity: 0 },
+  look: PLAIN,
 }
 
 /** A clip that comes soon, and from when its element runs. */
@@ -94,25 +100,26 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
     trackId: string,
     role: RoleName,
     clip: EditorClip,
-    { look, zIndex, filter }: RoleLook,
+    { shot, look, zIndex, filter }: RoleLook,
     ahead?: Ahead,
   ): MediaRole {
-    const clipMs = frame.timeMs - clip.startMs
-    const opacity = ahead ? UNSEEN : look.opacity * opacityAt(clip, clipMs) * fadeGain(clip, clipMs)
+    const { opacity, ...shown } = shot
     const { transform, clipPath, mask } = look
+    const filters = [shot.style.filter, filter].filter(Boolean).join(' ')
     const style = {
-      opacity: String(opacity),
+      ...shot.style,
+      opacity: String(ahead ? UNSEEN : look.opacity * opacity),
       zIndex,
-      ...(filter && { filter }),
+      ...(filters && { filter: filters }),
       ...(transform && { transform }),
       ...(clipPath && { clipPath }),
       ...(mask && { mask, WebkitMask: mask }),
     }
     if (isImageMime(clip.mimeType)) {
       driver.pause(videos.find(trackId, role))
-      return { style, imageUrl: clip.srcUrl ?? null, video: null }
+      return { ...shown, style, imageUrl: clip.srcUrl ?? null, video: null }
     }
-    return { style, imageUrl: null, video: driveVideo(trackId, role, clip, look.opacity, ahead) }
+    return { ...shown, style, imageUrl: null, video: driveVideo(trackId, role, clip, look.opacity, ahead) }
   }
 
   const pauseRoles = (trackId: string) => {
@@ -169,16 +176,16 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
     },
 
     /** A clip alone; the other role gets the next one ready. */
-    showSingle(trackId: string, clip: EditorClip, clips: readonly EditorClip[]) {
+    showSingle(trackId: string, clip: EditorClip, clips: readonly EditorClip[], shot: ShotLook) {
       layersWithMedia.add(trackId)
       const soon = upcoming(clips, clip)
       const roles = assignMediaRoles(rolesOf.get(trackId), clip.id, soon?.next.id ?? null)
       rolesOf.set(trackId, roles)
       const role = roles.a === clip.id ? 'a' : 'b'
       const other = role === 'a' ? 'b' : 'a'
-      const shown = showClip(trackId, role, clip, { look: PLAIN, zIndex: 1 })
+      const shown = showClip(trackId, role, clip, { shot, look: PLAIN, zIndex: 1 })
       if (!soon) driver.pause(videos.find(trackId, other))
-      const waiting = soon && showClip(trackId, other, soon.next, { look: PLAIN, zIndex: 0 }, soon)
+      const waiting = soon && showClip(trackId, other, soon.next, { ...GETS_READY, zIndex: 0 }, soon)
       return { [role]: shown, ...(waiting && { [other]: waiting }) }
     },
 
@@ -205,7 +212,7 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
       rolesOf.set(trackId, roles)
       const role = roles.a === soon.next.id ? 'a' : 'b'
       driver.pause(videos.find(trackId, role === 'a' ? 'b' : 'a'))
-      showClip(trackId, role, soon.next, { look: PLAIN, zIndex: 1 }, soon)
+      showClip(trackId, role, soon.next, { ...GETS_READY, zIndex: 1 }, soon)
     },
 
     endFrame() {

@@ -1,19 +1,19 @@
 import { fxCanvasStates, fxRampState } from '../../model/fx/states'
 import { isImageMime } from '../../model/media'
 import { hasLayerEffects } from '../../model/look/layerEffects'
-import type { EditorClip, LookEffect } from '../../model/types'
+import type { EditorClip } from '../../model/types'
 import { effectsSvgFilter } from '../../render/drawing/effectsFilter'
 import { shapeMargin } from '../../render/drawing/shapeCanvas'
 import type { AnimationViews } from '../animation/animationDocuments'
-import { lookFilter, type EffectArea } from '../filters/lookFilter'
 import { textFxFilter } from '../filters/textFxFilter'
+import { stageFxData } from '../looks/stageFxData'
 import { filterRefs, type FrameContext } from '../looks/frameContext'
-import { boxStyle, frameMask, layerBox, type LayerBox } from '../looks/layerBox'
+import { boxStyle, frameMask, layerBox, NO_RAMP, type LayerBox } from '../looks/layerBox'
 import { placeholderOf } from '../looks/placeholders'
-import { timedEffects } from '../looks/timedEffects'
+import { layerShot, mainShot } from '../looks/shotLook'
 import { activeTransition, transitionStyles } from '../looks/transitionLooks'
 import { isUnplayable, type LayerMedia } from '../media/layerMedia'
-import type { PreviewFilter, PreviewLayer } from '../stageContract'
+import type { PreviewFilter, PreviewLayer, ShotLook } from '../stageContract'
 import { clipsOfTrack, covers } from './clipsAt'
 import { emptyLayer } from './layerRecord'
 
@@ -22,8 +22,6 @@ export interface LayerSources {
   animations: AnimationViews
   pixelateId: string
 }
-
-const NO_EFFECTS: readonly LookEffect[] = []
 
 /** Composes one video layer, and has its media play what it shows. Its filters are added to the list. */
 export function composeLayer(
@@ -50,7 +48,6 @@ export function composeLayer(
     active: true,
     selected: comp.selectedClipIds.includes(clip.id),
     boxStyle: boxStyle(box, ramp, z),
-    flashOpacity: ramp.flash,
   } satisfies Partial<PreviewLayer>)
 
   if (sources.animations.shows(clip)) {
@@ -61,8 +58,9 @@ export function composeLayer(
     addShape(context, layer, clip, box, filters)
     sources.media.showNone(trackId, clips)
   } else {
-    addLooks(context, layer, clip, box, filters)
-    addMedia(context, sources, layer, clip, clips)
+    // On the main layer entrances move the picture within the frame.
+    if (layer.isMain) layer.boxStyle = boxStyle(box, NO_RAMP, z)
+    addMedia(context, sources, layer, clip, clips, addFrame(context, layer, clip, box, filters))
   }
   return layer
 }
@@ -86,7 +84,9 @@ function addShape(
   }
 
   const margin = shapeMargin(layer.shape, stage.height / 100)
-  const effect = textFxFilter(filterId('epvtfx', clip.id), fxCanvasStates(clip, timeMs - clip.startMs), {
+  const states = fxCanvasStates(clip, timeMs - clip.startMs)
+  if (states.length > 0) layer.fxData = stageFxData(comp, states)
+  const effect = textFxFilter(filterId('epvtfx', clip.id), states, {
     x: box.cx - box.w / 2 - margin,
     y: box.cy - box.h / 2 - margin,
     w: box.w + 2 * margin,
@@ -100,14 +100,14 @@ function addShape(
   filters.push(effect)
 }
 
-/** Frame, grade and effects of a layer with media. */
-function addLooks(
+/** The frame of a layer with media, and what makes the looks of the clips in it. */
+function addFrame(
   context: FrameContext,
   layer: PreviewLayer,
   clip: EditorClip,
   box: LayerBox,
   filters: PreviewFilter[],
-) {
+): (shown: EditorClip) => ShotLook {
   const { comp, timeMs, stage, filterId } = context
   const frame = layer.isMain ? null : comp.frameAtPlayhead(clip, timeMs)
   const borderPx = ((frame?.borderWidth ?? 0) * stage.width) / Math.max(1, comp.composition.width)
@@ -118,23 +118,11 @@ function addLooks(
     layer.fxStyle = { filter: filterRefs([id]) }
     filters.push({ id, markup: layer.fxMarkup })
   }
-
-  // The main picture moves under its effects; other layers take theirs along.
-  const frameNumber = Math.floor((timeMs * comp.composition.fps) / 1000)
-  const area: EffectArea = layer.isMain
-    ? { x: box.w / 2 - box.cx, y: box.h / 2 - box.cy, ...stage, frame: frameNumber }
-    : { x: 0, y: 0, width: box.w, height: box.h, frame: frameNumber }
-  const colorFilters: PreviewFilter[] = []
-  const gradeId = filterId('epvgrade', clip.id)
-  const grade = lookFilter(gradeId, comp.gradeAtPlayhead(clip, timeMs), clip.effects ?? NO_EFFECTS, area)
-  if (grade) colorFilters.push({ id: gradeId, markup: grade })
-
-  const timed = timedEffects(context, clip, box, area)
-  colorFilters.push(...timed.filters)
-  layer.fxsMarkup = timed.filters.map(({ markup }) => markup).join('')
-  if (timed.weather.length > 0) layer.atmos = { layers: timed.weather, boxW: box.w, boxH: box.h }
-  if (colorFilters.length > 0) layer.colorStyle = { filter: filterRefs(colorFilters.map(({ id }) => id)) }
-  filters.push(...colorFilters)
+  if (layer.isMain) return shown => mainShot(context, shown, box, layer.z === 1, filters)
+  const aside = (side: number) =>
+    frame?.shape === 'circle' ? (Math.min(box.w, box.h) - side) / 2 - borderPx : -borderPx
+  const area = { x: aside(box.w), y: aside(box.h), width: box.w, height: box.h }
+  return shown => layerShot(context, shown, area, filters)
 }
 
 function addMedia(
@@ -143,6 +131,7 @@ function addMedia(
   layer: PreviewLayer,
   clip: EditorClip,
   clips: readonly EditorClip[],
+  shotOf: (shown: EditorClip) => ShotLook,
 ) {
   const trackId = layer.track.id
   const transition = activeTransition(clips, timeMs)
@@ -150,15 +139,21 @@ function addMedia(
     const { from, to, span, progress } = transition
     const look = transitionStyles(span.type, progress)
     const filter = look.pixelPct > 0.01 ? filterRefs([pixelateId]) : undefined
+    const [leaving, coming] = [crossed(shotOf(from)), crossed(shotOf(to))]
+    if (look.from.opacity === 1 && look.to.opacity < 1) {
+      // The two add up to one picture, and where the incoming one is transparent, the other still goes away.
+      leaving.opacity *= 1 - look.to.opacity
+      coming.style.mixBlendMode = 'plus-lighter'
+    }
     const roles = media.showPair(trackId, from, to, {
-      from: { look: look.from, zIndex: look.incomingBelow ? 2 : 1, filter },
-      to: { look: look.to, zIndex: look.incomingBelow ? 1 : 2, filter },
+      from: { shot: leaving, look: look.from, zIndex: look.incomingBelow ? 2 : 1, filter },
+      to: { shot: coming, look: look.to, zIndex: look.incomingBelow ? 1 : 2, filter },
     })
     Object.assign(layer, { roleA: roles.a, roleB: roles.b })
     layer.pixelPct = look.pixelPct
     if (look.veil) layer.veilStyle = { background: look.veil.color, opacity: String(look.veil.opacity) }
   } else if (clip.srcUrl || isImageMime(clip.mimeType)) {
-    const { a = layer.roleA, b = layer.roleB } = media.showSingle(trackId, clip, clips)
+    const { a = layer.roleA, b = layer.roleB } = media.showSingle(trackId, clip, clips, shotOf(clip))
     Object.assign(layer, { roleA: a, roleB: b })
     const shown = [a, b].find(role => role.video && role.style.opacity !== '0')
     const isUnknown = isUnreadable(clip.srcUrl) || isUnplayable(clip, shown?.video ?? null)
@@ -167,3 +162,6 @@ function addMedia(
     media.showNone(trackId, clips)
   }
 }
+
+/** What is magnified must not reach out of its frame while that moves. */
+const crossed = (shot: ShotLook): ShotLook => ({ ...shot, style: { ...shot.style, overflow: 'hidden' } })

@@ -1,7 +1,14 @@
 import { NO_PLACEHOLDER } from '../looks/placeholders'
 import type { MediaRole, PreviewLayer } from '../stageContract'
 
-const hiddenRole = (): MediaRole => ({ style: { opacity: '0' }, imageUrl: null, video: null })
+const hiddenRole = (): MediaRole => ({
+  style: { opacity: '0' },
+  shotStyle: {},
+  atmos: null,
+  flashOpacity: 0,
+  imageUrl: null,
+  video: null,
+})
 
 /** A layer that shows nothing. */
 export function emptyLayer(trackId: string, z: number, isMain: boolean): PreviewLayer {
@@ -14,19 +21,16 @@ export function emptyLayer(trackId: string, z: number, isMain: boolean): Preview
     isMain,
     boxStyle: {},
     maskStyle: {},
-    colorStyle: {},
     fxStyle: {},
     fxMarkup: '',
-    fxsMarkup: '',
     shape: null,
+    fxData: undefined,
     animate: null,
     animateEmpty: false,
     roleA: hiddenRole(),
     roleB: hiddenRole(),
     veilStyle: null,
-    atmos: null,
     pixelPct: 0,
-    flashOpacity: 0,
     unplayable: null,
     ...NO_PLACEHOLDER,
   }

@@ -5,7 +5,7 @@ const BLEND_MODES = new Set([
   ...['soft-light', 'difference', 'exclusion', 'hue', 'saturation', 'color', 'luminosity'],
 ])
 
-const LEAST_OPACITY = 0.02
+export const LEAST_OPACITY = 0.02
 /** In radians. */
 const LEAST_TURN = 0.002
 
@@ -14,6 +14,11 @@ const styleOf = (element: Element) => (element.ownerDocument.defaultView ?? wind
 export function isHidden(element: Element): boolean {
   const { display, visibility, opacity } = styleOf(element)
   return display === 'none' || visibility === 'hidden' || Number(opacity) < LEAST_OPACITY
+}
+
+export function blendOf({ mixBlendMode }: CSSStyleDeclaration): GlobalCompositeOperation {
+  if (mixBlendMode === 'plus-lighter') return 'lighter'
+  return (BLEND_MODES.has(mixBlendMode) ? mixBlendMode : 'source-over') as GlobalCompositeOperation
 }
 
 /** The place of an element on the captured picture. A turned one is drawn upright on a turned canvas. */
@@ -68,9 +73,7 @@ export function stageLook(element: Element, stage: Element, pictureScale: number
   const look = {
     ...{ style, opacity, pixelScale: scale * pictureScale },
     filter: filterOf(styles),
-    blend: (BLEND_MODES.has(style.mixBlendMode)
-      ? style.mixBlendMode
-      : 'source-over') as GlobalCompositeOperation,
+    blend: blendOf(style),
   }
   if (Math.abs(turn) <= LEAST_TURN || !(element instanceof HTMLElement)) return { ...look, ...upright }
   const [w, h] = [element.offsetWidth * look.pixelScale, element.offsetHeight * look.pixelScale]

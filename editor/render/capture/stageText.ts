@@ -1,7 +1,9 @@
 import { canvasGradient } from '../drawing/canvasGradient'
-import { baselineOf } from '../pictures/drawTextPatch'
+import { baselineOf } from '../drawing/letters'
 import type { Gradient } from '../../model/types'
-import type { StageBox } from './stageBoxes'
+import type { StageBox, StageLook } from './stageBoxes'
+
+const lengthOf = (text: string) => parseFloat(text) || 0
 
 function gradientOf(element: Element): Gradient | null {
   try {
@@ -23,15 +25,17 @@ function setShadow(context: CanvasRenderingContext2D, textShadow: string, scale:
 }
 
 /** Writes the text of an element into its box. */
-export function drawStageText(
+function drawText(
   context: CanvasRenderingContext2D,
   element: Element,
   style: CSSStyleDeclaration,
-  { x, y, w, h }: StageBox,
+  outer: StageBox,
   scale: number,
 ): void {
+  const [roomX, roomY] = [lengthOf(style.paddingLeft) * scale, lengthOf(style.paddingTop) * scale]
+  const [x, y, w, h] = [outer.x + roomX, outer.y + roomY, outer.w - 2 * roomX, outer.h - 2 * roomY]
   const { fontStyle, fontWeight, fontSize, fontFamily, color, textAlign, textShadow } = style
-  context.font = `${fontStyle} ${fontWeight} ${(parseFloat(fontSize) || 16) * scale}px ${fontFamily}`
+  context.font = `${fontStyle} ${fontWeight} ${(lengthOf(fontSize) || 16) * scale}px ${fontFamily}`
   const gradient = gradientOf(element)
   context.fillStyle = gradient ? canvasGradient(context, gradient, x, y, w, h) : color
   setShadow(context, textShadow, scale)
@@ -42,4 +46,37 @@ export function drawStageText(
   for (const [i, line] of lines.entries()) {
     context.fillText(line, left, baselineOf(context, y + ((i + 0.5) * h) / lines.length))
   }
+}
+
+function isTextLeaf(element: Element): boolean {
+  const isText = ({ nodeType }: Node) => nodeType === Node.TEXT_NODE || nodeType === Node.COMMENT_NODE
+  return Boolean(element.textContent?.trim()) && [...element.childNodes].every(isText)
+}
+
+/** Corners as the browser rounds them, at most to half of the shorter side. */
+function radiusOf({ style, box, pixelScale }: StageLook): number {
+  const { borderTopLeftRadius: radius } = style
+  const side = Math.min(box.w, box.h)
+  const px = radius.endsWith('%') ? (lengthOf(radius) / 100) * side : lengthOf(radius) * pixelScale
+  return Math.min(px, side / 2)
+}
+
+function fillBox(context: CanvasRenderingContext2D, look: StageLook): boolean {
+  const { backgroundColor: color } = look.style
+  if (color === 'transparent' || color === 'rgba(0, 0, 0, 0)') return false
+  const { x, y, w, h } = look.box
+  context.fillStyle = color
+  context.beginPath()
+  context.roundRect(x, y, w, h, radiusOf(look))
+  context.fill()
+  return true
+}
+
+/** Draws an element if it is text or the label under one; answers whether there was anything to draw. */
+export function drawWriting(context: CanvasRenderingContext2D, element: Element, look: StageLook): boolean {
+  const isText = isTextLeaf(element)
+  if (!isText && !element.classList.contains('epv-pill')) return false
+  const isFilled = fillBox(context, look)
+  if (isText) drawText(context, element, look.style, look.box, look.pixelScale)
+  return isText || isFilled
 }

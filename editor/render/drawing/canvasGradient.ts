@@ -1,7 +1,7 @@
 import { clamp } from '../../model/numbers'
 import type { Gradient } from '../../model/types'
 
-const radians = (degrees: number) => (degrees * Math.PI) / 180
+export const radians = (degrees: number) => (degrees * Math.PI) / 180
 
 /** The gradient over a box, as CSS would lay it there. */
 export function canvasGradient(

@@ -7,10 +7,8 @@ import { clipTime, layerTime, openMask, type ChunkContext, type Layer } from './
 import { even, fillBox } from './footage'
 import { borderOf, framed, frameMask } from './frameMask'
 import { fxRampExprs, type FxRampExprs } from './fxRampExprs'
-import { gradedLayer } from './grades'
-import { applyLayerEffects } from './layerEffects'
 import { layerFootage } from './layerFootage'
-import { fadeExpr, greyLevels, opacityExpr, pictureLevels, product } from './levels'
+import { greyLevels, product } from './levels'
 import { anchorExpr, growthFilters, placed, rotationFilter } from './placing'
 import { shownFrames } from './shownFrames'
 
@@ -52,18 +50,15 @@ export function placeOverlayClip(context: ChunkContext, under: string, clip: Edi
   ]
   const { stream, alpha } = layerFootage(context, clip, shown, box, fitOf)
 
-  let layer: Layer = gradedLayer(context, { clip, stream, ...shown, ...box })
+  let layer: Layer = { clip, stream, ...shown, ...box }
   const time = layerTime(context, layer)
   const ramp = fxRampExprs(clip, 'video', width, height, time)
-  if (ramp.flash) layer.stream = graph.chain(layer.stream, [pictureLevels({ flash: ramp.flash })])
   const alphas = alpha ? [alpha] : []
-  layer = applyLayerEffects(context, layer)
   if (isFramed) {
     layer = framed(context, layer)
     alphas.push(frameMask(context, layer))
   }
-  const gain = product([opacityExpr(clip, time), fadeExpr(clip, time), ramp.alpha])
-  layer.stream = withAlpha(context, layer, alphas, gain)
+  layer.stream = withAlpha(context, layer, alphas, ramp.alpha)
 
   const growth = growthOf(context, layer, ramp)
   const turned = rotationFilter(context, layer, growth?.box ?? box)

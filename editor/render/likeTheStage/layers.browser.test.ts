@@ -161,11 +161,11 @@ test.each([
   { name: 'cuts on upper layers', fill: cutsAbove },
   // The canvas is larger than the exported picture.
   { name: 'frames', fill: frames, canvas: { width: 1280, height: 720 } },
-  { name: 'movements', fill: movements, captured: true },
-  { name: 'speeds', fill: speeds, captured: true },
-  { name: 'layers behind the main one', fill: behind, captured: true },
+  { name: 'movements', fill: movements },
+  { name: 'speeds', fill: speeds },
+  { name: 'layers behind the main one', fill: behind },
 ])(
   'exports look like the stage: $name',
-  async ({ fill, ...wanted }) => expect(await differences(fill, wanted)).toEqual({}),
+  async ({ fill, ...wanted }) => expect(await differences(fill, { ...wanted, captured: true })).toEqual({}),
   PATIENCE_MS,
 )

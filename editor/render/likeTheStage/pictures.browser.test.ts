@@ -73,12 +73,12 @@ function effects(reel: Reel) {
 }
 
 test.each([
-  { name: 'grades', fill: grades, captured: true },
-  { name: 'look effects', fill: looks, captured: true },
-  { name: 'look effects on layers', fill: looksOnLayers, captured: false },
-  { name: 'timed effects', fill: effects, captured: false },
+  { name: 'grades', fill: grades },
+  { name: 'look effects', fill: looks },
+  { name: 'look effects on layers', fill: looksOnLayers },
+  { name: 'timed effects', fill: effects },
 ])(
   'exports look like the stage: $name',
-  async ({ fill, captured }) => expect(await differences(fill, { captured })).toEqual({}),
+  async ({ fill }) => expect(await differences(fill, { captured: true })).toEqual({}),
   PATIENCE_MS,
 )

@@ -148,18 +148,17 @@ function effectsOnShapes(reel: Reel) {
   )
 }
 
-/** Captures draw the effects on letters anew, but not yet those on shapes. */
 test.each([
-  { name: 'titles', fill: titles, captured: true },
-  { name: 'captions', fill: captions, captured: true },
-  { name: 'shapes', fill: shapes, captured: true },
-  { name: 'effects on letters', fill: effects, captured: true },
-  { name: 'effects on shapes', fill: effectsOnShapes, captured: false },
+  { name: 'titles', fill: titles },
+  { name: 'captions', fill: captions },
+  { name: 'shapes', fill: shapes },
+  { name: 'effects on letters', fill: effects },
+  { name: 'effects on shapes', fill: effectsOnShapes },
 ])(
   'exports look like the stage: $name',
-  async ({ fill, captured }) => {
+  async ({ fill }) => {
     await loadFonts()
-    expect(await differences(fill, { captured })).toEqual({})
+    expect(await differences(fill, { captured: true })).toEqual({})
   },
   PATIENCE_MS,
 )

@@ -1,14 +1,13 @@
 import { hasLayerEffects } from '../../model/look/layerEffects'
-import { EMOJI_FAMILY } from '../../model/text/fonts'
 import { textMeasureContext } from '../../model/text/measure'
 import { applyEffectsFilter } from '../drawing/canvasFilters'
 import { canvasGradient } from '../drawing/canvasGradient'
 import { effectsMargin } from '../drawing/effectsFilter'
+import { baselineOf, letterReach, LINE_HEIGHT, textFont } from '../drawing/letters'
 import { newCanvas, patchOf, RASTER_FILTER_ID, type DrawnPatch } from './drawnPicture'
 import type { PlacedWord, TextPatchSpec } from './textPatchSpecs'
 
 /** The measures of text on the stage. All but the shadow's are parts of the font size. */
-const LINE_HEIGHT = 1.25
 const BOX = { x: 0.5, y: 0.15, radius: 0.3 }
 const CHIP = { x: 0.24, y: 0.06, radius: 0.28 }
 const SHADOW = { offset: 1, blur: 3, color: 'rgba(0,0,0,0.45)' }
@@ -18,11 +17,6 @@ interface Box {
   y: number
   w: number
   h: number
-}
-
-export function textFont({ font, fontPx, bold, italic }: TextPatchSpec, emoji = false): string {
-  if (emoji) return `400 ${fontPx}px '${EMOJI_FAMILY}', sans-serif`
-  return `${italic ? 'italic ' : ''}${bold ? '700' : '400'} ${fontPx}px '${font}', sans-serif`
 }
 
 /** Draws a piece of text with its middle on the given place; null when there is nothing to see. */
@@ -39,9 +33,15 @@ export function drawTextPatch(
 
   const soft = isStyled ? 0 : Math.ceil((SHADOW.blur + SHADOW.offset) * shadowScale)
   const clearance = soft + 2 + effectsMargin(effects, unitPx)
-  const reaches = [background && BOX, spec.words?.some(({ chip }) => chip) && CHIP].filter(reach => reach)
-  const margin = (axis: 'x' | 'y') =>
-    Math.ceil(Math.max(0, ...reaches.map(reach => (reach ? reach[axis] * fontPx : 0))) + clearance)
+  const letters = letterReach(
+    spec,
+    (spec.words ?? spec.lines).map(({ text }) => text),
+  )
+  const margin = (axis: 'x' | 'y') => {
+    const box = background ? BOX[axis] * fontPx : 0
+    const chip = spec.words?.some(word => word.chip) ? CHIP[axis] * fontPx : 0
+    return Math.ceil(Math.max(box, chip, letters[axis]) + clearance)
+  }
   const [marginX, marginY] = [margin('x'), margin('y')]
   const canvas = newCanvas(block.w + 2 * marginX, block.h + 2 * marginY)
   const context = canvas.getContext('2d')
@@ -86,12 +86,6 @@ function fillAround(
   context.beginPath()
   context.roundRect(x - dx, y - dy, w + 2 * dx, h + 2 * dy, reach.radius * fontPx)
   context.fill()
-}
-
-/** The baseline of a line of text, where the stage has it: the face's own height is centred in the line. */
-export function baselineOf(context: CanvasRenderingContext2D, middle: number): number {
-  const { fontBoundingBoxAscent, fontBoundingBoxDescent } = context.measureText('x')
-  return middle + (fontBoundingBoxAscent - fontBoundingBoxDescent) / 2
 }
 
 function drawWords(

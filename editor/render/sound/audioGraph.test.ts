@@ -75,6 +75,21 @@ test('cross-fades, other layers and ranges stay in time', async () => {
   expect(heard(part, 50, 380, 420, 630, 670)).toEqual([true, true, false, false, true])
 })
 
+test('sound on upper layers is crossed in a transition, also with a silent clip', async () => {
+  const transitionAfter = { type: 'fade', durationMs: 800 }
+  const sound = await soundOf([
+    { id: 'M1', startMs: 0, durationMs: 4000, muted: true },
+    { id: 'V1', startMs: 0, durationMs: 1000, inMs: 1000, transitionAfter },
+    { id: 'V2', startMs: 1000, durationMs: 1000, inMs: 1000, muted: true, transitionAfter },
+    { id: 'V3', startMs: 2000, durationMs: 1000, inMs: 1000 },
+  ])
+  const full = loudness(sound, 100, 500)
+  const level = (ms: number) => loudness(sound, ms - 20, ms + 20) / full
+  const levels = [600, 800, 1000, 1200, 1500, 1800, 2000, 2200, 2500].map(level)
+  const expected = [1, 0.75, 0.5, 0.25, 0, 0.25, 0.5, 0.75, 1]
+  expect(levels).toEqual(expected.map(value => expect.closeTo(value, 1)))
+})
+
 test('a recording cut into many pieces is opened only a few times', () => {
   const pieces = Array.from({ length: 300 }, (_, i) => ({
     ...{ id: `M${i}`, startMs: 200 * i, durationMs: 200, inMs: 300 * i, srcDurationMs: 100_000 },

@@ -37,20 +37,30 @@ export function mainLane(segments: readonly MainSegment[], range: TimeSpan): Sou
 
 /**
  * Everything else that is heard, in as few lanes as it fits without overlaps: mixing costs by the lane, and a
- * recording cut into hundreds of clips should cost no more than one.
+ * recording cut into hundreds of clips should cost no more than one. Clips with a transition between them share a
+ * lane, where their sound is crossed as that of the main layer is.
  */
-export function otherLanes({ others, music }: PlanLayers, range: TimeSpan): SoundPiece[][] {
-  const clips = [...others.filter(clip => clip.sourceType === 'file'), ...music].filter(isHeard)
+export function otherLanes({ others, music, crossings }: PlanLayers, range: TimeSpan): SoundPiece[][] {
   const lanes: SoundPiece[][] = []
-  for (const clip of clips.sort((a, b) => a.startMs - b.startMs)) {
-    const fromMs = Math.max(range.fromMs, clip.startMs)
-    const toMs = Math.min(range.toMs, clipEndMs(clip))
-    if (toMs <= fromMs) continue
-    let lane = lanes.find(pieces => (pieces.at(-1)?.toMs ?? 0) <= fromMs)
+  const laneOf = new Map<EditorClip, SoundPiece[]>()
+  const inRange = (ms: number) => Math.min(range.toMs, Math.max(range.fromMs, ms))
+  const pieces = [...others.filter(clip => clip.sourceType === 'file'), ...music].flatMap(clip => {
+    const coming = crossings.find(({ to }) => to === clip)
+    const going = crossings.find(({ from }) => from === clip)
+    // A silent clip also takes its part in a transition: the other one fades.
+    if (![clip, coming?.from, going?.to].some(near => near && isHeard(near))) return []
+    const fromMs = inRange(coming?.window.startMs ?? clip.startMs)
+    const toMs = inRange(going?.window.endMs ?? clipEndMs(clip))
+    return toMs > fromMs ? [{ clip, before: coming?.from, fromMs, toMs }] : []
+  })
+  for (const { clip, before, fromMs, toMs } of pieces.sort((a, b) => a.fromMs - b.fromMs)) {
+    let lane = (before && laneOf.get(before)) ?? lanes.find(taken => (taken.at(-1)?.toMs ?? 0) <= fromMs)
     if (!lane) lanes.push((lane = []))
+    laneOf.set(clip, lane)
     const freeFromMs = lane.at(-1)?.toMs ?? range.fromMs
     if (fromMs > freeFromMs) lane.push({ clip: null, fromMs: freeFromMs, toMs: fromMs, overlapMs: 0 })
-    lane.push({ clip, fromMs, toMs, overlapMs: 0 })
+    const overlapMs = Math.max(0, freeFromMs - fromMs)
+    lane.push({ clip: isHeard(clip) ? clip : null, fromMs, toMs, overlapMs })
   }
   return lanes
 }

@@ -22,6 +22,8 @@ export const PATIENCE_MS = 180_000
 
 const FPS = 15
 const SIZE = { width: 640, height: 360 }
+/** Captures are mostly larger than the stage. */
+const CAPTURE_SIZE = { width: 2 * SIZE.width, height: 2 * SIZE.height }
 const COLORS = 'c0=0x2040c0:c1=0xf0d040:c2=0x902020:nb_colors=3:speed=0.02:seed=5'
 
 async function films(): Promise<Films> {
@@ -150,7 +152,8 @@ export async function differences(
       for (;;) {
         const shown = await picture()
         let apart = complaint(shown, small(await createImageBitmap(shown)), exportedData, exportedSmall)
-        const capture = captured && !apart ? captureStage(stage.stage, SIZE) : null
+        const capture = captured && !apart ? captureStage(stage.stage, CAPTURE_SIZE) : null
+        if (captured && !apart && !capture) apart = 'there is no capture'
         if (capture && difference(small(capture), exportedSmall) >= MOST_APART) apart = 'the capture differs'
         if (!apart) break
         if (performance.now() < waitUntil) {

@@ -89,6 +89,20 @@ test('a conflict stops the cloud and leaves the device copy going', async () => 
   expect(page.session.hasUnsyncedWork()).toBe(true)
 })
 
+test('while the copy on this device is examined, nothing replaces it', async () => {
+  const goOn = page.session.holdSaving()
+  edit('opened from the cloud')
+  await page.session.flushSave(org)
+  await page.session.vaultNow()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(device.vault.size).toBe(0)
+  expect(requests).toHaveLength(0)
+  goOn()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(heldTitle()).toBe('opened from the cloud')
+  expect(requests).toHaveLength(1)
+})
+
 test('an edit just before another project opens goes to its own copy alone', async () => {
   edit('one')
   await page.session.flushSave(org)

@@ -53,6 +53,8 @@ export class ProjectSaver {
   private readonly unanswered: UnansweredSaves = new Set()
   /** A person has a conflict to settle; until then only the vault is written. */
   private stopped = false
+  /** The vault may hold newer work than the editor shows; until that is settled, nothing is written at all. */
+  private held = false
   private retired = false
 
   constructor(private readonly options: SaverOptions) {
@@ -72,7 +74,7 @@ export class ProjectSaver {
   /** Saves what is pending now; answers when that is done, or when it has to wait. */
   async flush(orgId: string): Promise<void> {
     while (this.saving) await this.saving // no wait at all when none runs: the page may be ending
-    if (!this.pending || !this.isSaveable()) return
+    if (!this.pending || this.held || !this.isSaveable()) return
     const waits = this.options.uploadsInFlight()
     if (waits && !this.stopped) this.deferredFor = orgId
     if (waits || this.stopped) return await this.vaultNow()
@@ -100,7 +102,7 @@ export class ProjectSaver {
 
   async vaultNow(): Promise<void> {
     this.vaultTimer = cancel(this.vaultTimer)
-    if (!this.pending || !this.isSaveable()) return
+    if (!this.pending || this.held || !this.isSaveable()) return
     try {
       const document = documentOf(this.pending)
       if (document) await this.writeVault(document)
@@ -141,10 +143,21 @@ export class ProjectSaver {
     if (conflict && !this.retired) showConflict(this.options.state, conflict)
   }
 
+  /** Leaves the vault and the cloud as they are until `resume`. */
+  hold(): void {
+    this.held = true
+  }
+
   /** Edits made meanwhile are saved with the next pause. */
   resume(): void {
     this.stopped = false
-    if (this.pending && this.queuedFor !== null) this.scheduleCloudSave(this.queuedFor)
+    this.release()
+  }
+
+  /** Ends a hold; a stop for a conflict goes on. */
+  release(): void {
+    this.held = false
+    if (this.pending && this.queuedFor !== null) this.queue(this.queuedFor, this.pending)
   }
 
   /** The cloud holds this composition now, under the session's file id and hashes. */

@@ -94,6 +94,12 @@ function saveOperations(state: SessionState, current: CurrentProject) {
     flushSave: (orgId: string) => current.saver.flush(orgId),
     vaultNow: () => current.saver.vaultNow(),
     hasUnsyncedWork: () => current.saver.hasUnsyncedWork(),
+    /** Keeps the vault's copy from being replaced while it is examined. Answers what ends that. */
+    holdSaving(): () => void {
+      const { saver } = current
+      saver.hold()
+      return () => saver.release()
+    },
     isConfirmed: (composition: EditorComposition) => current.saver.isConfirmed(composition),
     vaultKey: () => current.vaultKey(),
     markVaultOpen: () => markVaultCopy(current.vaultKey(), true, state.projectName.value),

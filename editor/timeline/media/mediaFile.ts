@@ -25,5 +25,6 @@ export async function openMediaFile(url: string): Promise<MediaFile | null> {
 }
 
 async function bytesOf(source: Blob | Response): Promise<Uint8Array<ArrayBuffer>> {
+  if (source instanceof Response && !source.ok) throw new Error('The file is gone.') // its drive, for example
   return new Uint8Array(await source.arrayBuffer())
 }

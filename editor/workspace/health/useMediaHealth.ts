@@ -59,15 +59,29 @@ export function useMediaHealth({ comp, shelf, props }: EditorContext) {
     }
   }
 
-  function listClipsInNeed(): void {
-    const entries = comp.composition.clips.flatMap(({ id, label, startMs, orgFileId, unresolved }) => {
+  function clipsInNeed(): AttentionEntry[] {
+    return comp.composition.clips.flatMap(({ id, label, startMs, orgFileId, unresolved }) => {
       const isStandIn = isPlaceholderLocalId(orgFileId ?? '')
       if (!isStandIn && !unresolved) return []
       const kind: AttentionEntry['kind'] = isStandIn ? 'stand-in' : 'missing'
       return [{ clipId: id, label: label || 'Clip', at: clockLabel(startMs), kind }]
     })
+  }
+
+  function listClipsInNeed(): void {
+    const entries = clipsInNeed()
     attention.value = entries.length > 0 ? entries : null
   }
+
+  // A file that the last session missed can be back, which shows only once it has been looked for.
+  watch(
+    () => attention.value && new Set(clipsInNeed().map(({ clipId }) => clipId)),
+    inNeed => {
+      const left = attention.value?.filter(({ clipId }) => inNeed?.has(clipId)) ?? []
+      if (left.length === 0) attention.value = null
+      else if (left.length !== attention.value?.length) attention.value = left
+    },
+  )
 
   const hasUnsavedMedia = () =>
     comp.composition.clips.some(({ orgFileId }) => isPlaceholderLocalId(orgFileId ?? ''))

@@ -58,10 +58,19 @@ test('dropped files line up on their layer; sound goes to a layer for sound', as
     ['C.MOV', 'video', 20_000, 3000],
   ])
   expect(toasts).toEqual(['4 added to your timeline'])
+  comp.undo()
+  expect(comp.composition.clips).toEqual([])
+  comp.redo()
 
-  await importMediaFiles([file('d.mp4', 'video/mp4')], { track, atMs: 11_000 })
-  expect(comp.composition.clips.at(-1)).toMatchObject({ startMs: 11_000 })
-  expect(comp.composition.clips.at(-1)?.trackId).not.toBe(track.id)
+  const names = ['d.mp4', 'e.mp4', 'f.mp4']
+  await importMediaFiles(
+    names.map(name => file(name, 'video/mp4')),
+    { track, atMs: 18_000 },
+  )
+  const others = comp.composition.clips.slice(-3)
+  expect(others.map(({ startMs }) => startMs)).toEqual([18_000, 21_000, 24_000])
+  const layers = new Set(others.map(({ trackId }) => trackId))
+  expect([layers.size, layers.has(track.id)]).toEqual([1, false])
 })
 
 test('what is no media is refused, and what exists only in this window is named', async () => {

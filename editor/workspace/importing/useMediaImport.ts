@@ -26,7 +26,7 @@ const PROBED_AT_ONCE = 6
 
 /** Brings files of this device and of the workspace into the project. */
 export function useMediaImport(editor: EditorContext, notices: Notices) {
-  const { comp, playback, shelf, showToast, props } = editor
+  const { comp, shelf, showToast, props } = editor
   const pendingMedia = shallowRef<readonly PendingMediaEntry[]>([])
   const pageUrls: string[] = []
   onScopeDispose(() => pageUrls.forEach(url => URL.revokeObjectURL(url)))
@@ -66,7 +66,7 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     }
   }
 
-  /** With a target the files also go on the timeline, one after another. */
+  /** With a target the files also go on the timeline, one after another and as one step to undo. */
   async function importMediaFiles(files: readonly File[], target?: DropTarget): Promise<void> {
     const accepted = files.filter(isAcceptedFile)
     const refused = files.length - accepted.length
@@ -74,8 +74,7 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     if (refused > 0) showToast(`${refused} file(s) skipped — not video, audio or images`, 'warning')
 
     const now = Date.now()
-    let cursorMs = Math.round(target?.atMs ?? playback.playheadMs.value)
-    let added = 0
+    const added: MediaItem[] = []
     let stayedLocal = 0
     const unreadable: string[] = []
     const grants = await grantFiles(accepted)
@@ -94,27 +93,39 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
       found => {
         if (typeof found === 'string') return void unreadable.push(found)
         if (found.isOnlyHere) stayedLocal++
-        added++
+        added.push(found.media)
         shelf.add(found.media)
-        const clip = target && placeDropped(comp, found.media, target.track, cursorMs)
-        if (clip) cursorMs = clipEndMs(clip)
       },
     )
     if (!isDone) return
+    if (target) comp.asOneStep(() => placeInRow(added, target))
 
     const where = target ? 'your timeline' : 'your media'
     if (unreadable.length > 0) {
       const told = unreadable.slice(0, NAMES_TOLD).join(', ') + (unreadable.length > NAMES_TOLD ? '…' : '')
-      const text = added
-        ? `${added} added to ${where} · ${unreadable.length} couldn’t be read (${told})`
+      const text = added.length
+        ? `${added.length} added to ${where} · ${unreadable.length} couldn’t be read (${told})`
         : `Nothing could be added — ${told}`
       showToast(text, 'warning')
-    } else showToast(`${added} added to ${where}`)
+    } else showToast(`${added.length} added to ${where}`)
     if (stayedLocal > 0) {
       showToast(
         `${stayedLocal} file(s) stayed on this computer — the upload didn’t go through, so a cloud render would skip them.`,
         'warning',
       )
+    }
+  }
+
+  /** Where the first had no room, the others follow it to its layer. */
+  function placeInRow(media: readonly MediaItem[], { track, atMs }: DropTarget): void {
+    let target = track
+    let cursorMs = Math.round(atMs)
+    for (const item of media) {
+      const clip = placeDropped(comp, item, target, cursorMs)
+      if (!clip) continue
+      cursorMs = clipEndMs(clip)
+      const layer = comp.composition.tracks.find(({ id }) => id === clip.trackId)
+      if (layer?.kind === target.kind) target = layer
     }
   }
 

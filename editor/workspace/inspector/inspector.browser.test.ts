@@ -97,6 +97,33 @@ test('a value can be typed, stepped with the keys and put back by a double click
   expect(comp.historyDepth).toBe(depth + 2)
 })
 
+test('a typed value stays with its clip when the next press selects another one', async () => {
+  await open('M1')
+  const otherClip = document.body.appendChild(document.createElement('button'))
+  otherClip.textContent = 'V1'
+  otherClip.addEventListener('pointerdown', () => comp.selectClip('V1'))
+  await userEvent.click(panel.find('eip-volume-number'))
+  await userEvent.keyboard('45')
+  await userEvent.click(otherClip)
+  otherClip.remove()
+  expect(comp.selectedClip?.id).toBe('V1')
+  expect(clipOf(comp, 'M1').volume).toBe(0.45)
+  expect(clipOf(comp, 'V1').volume).toBe(1)
+})
+
+test('undo in the text field takes back what was typed in one go', async () => {
+  await open('T1')
+  const words = () => clipOf(comp, 'T1').text?.content
+  const before = words()
+  const field = panel.find('eip-text-content')
+  await userEvent.click(field)
+  await userEvent.keyboard(' by night')
+  expect(words()).not.toBe(before)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(words()).toBe(before)
+  expect(document.activeElement).toBe(field)
+})
+
 test('an edit right after a click on a slider is a step of its own', async () => {
   await open('M1')
   const depth = comp.historyDepth
