@@ -36,6 +36,9 @@ function refusalOf(error: FastifyError | Refusal): Refusal | null {
     return storageFull('The disk of this computer is full. Free some space and try again.')
   if (error.code === 'ECONNRESET' || error.code === 'ERR_STREAM_PREMATURE_CLOSE')
     return new Refusal(400, 'The request broke off.') // nobody is left to read this
+  const tooLong = error.validation?.find(({ keyword }) => keyword === 'maxLength')
+  if (tooLong)
+    return new Refusal(400, `That is too long: ${String(tooLong.params.limit)} characters at most.`)
   if (error.validation) return new Refusal(400, `That request is not complete: ${error.message}.`)
   const status = error.statusCode ?? 500
   return status >= 400 && status < 500 ? new Refusal(status, error.message) : null

@@ -1,0 +1,32 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startLocalCloud } from './localCloud'
+import { temporaryFolder } from './testing/temporary'
+
+/** Answers with its process id, at the port it is given. */
+const program = `
+  const { createServer } = require('node:http')
+  const server = createServer((_, answer) => answer.end(String(process.pid)))
+  server.listen(Number(process.env.TOVU_CLOUD_PORT), () =>
+    console.log('cloud ready http://localhost:' + server.address().port + '/api/v1'))
+  process.stdin.on('end', () => process.exit()).resume()
+`
+
+test('a cloud that dies is back at its address, until it is stopped', async () => {
+  const folder = await temporaryFolder()
+  await writeFile(join(folder, 'cloud.cjs'), program)
+  vi.stubEnv('TOVU_CLOUD_PORT', '0')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const cloud = await startLocalCloud(join(folder, 'cloud.cjs'), folder)
+  const processId = () =>
+    fetch(cloud.apiBase).then(
+      async answer => Number(await answer.text()),
+      () => null,
+    )
+  const first = Number(await processId())
+  process.kill(first, 'SIGKILL')
+  await expect.poll(processId, { timeout: 10_000 }).not.toBeOneOf([first, null])
+  await cloud.stop()
+  expect(await processId()).toBeNull()
+})
