@@ -138,6 +138,16 @@ test('a title follows the pointer and can be turned', async () => {
   expect(comp.clipById(id)?.transform?.rotateDeg).toBe(90)
 })
 
+test('a title without any letters can still be taken hold of', async () => {
+  const { comp, find } = await openWithOverlay()
+  const id = comp.addTextClip('title', 0)?.id ?? ''
+  comp.updateText(id, { content: '', xPct: 50, yPct: 80 })
+  await expect.poll(() => find(`epv-text-${id}`)).toBeTruthy()
+  const { x, y } = centreOf(find(`epv-text-${id}`))
+  await dragBy({ x: x + 8, y }, -72, 0, { shift: true })
+  expect(comp.clipById(id)?.text?.xPct).toBeCloseTo(40, 0)
+})
+
 test('Alt and arrows nudge by pixels of the composition, one step until released', async () => {
   const { comp, ids, boxOf, placeOf } = await openWithOverlay()
   await dragBy(centreOf(boxOf(ids.overlay)), 0, 0)

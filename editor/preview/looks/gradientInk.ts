@@ -15,6 +15,7 @@ export function gradientInk(gradient: Gradient): CSSProperties {
     color: 'transparent',
     padding: `${ROOM_EM}em`,
     margin: `${-ROOM_EM}em`,
+    pointerEvents: 'none', // the label beneath is pressed, and the room is not
   }
 }
 

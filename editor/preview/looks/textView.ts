@@ -98,6 +98,8 @@ export function textView(context: FrameContext, clip: EditorClip, text: ClipText
   const { filter, marginPx } = textEffects(context, clip, states, centre, shadowMarginPx, letters)
   if (filter) filters.push(filter)
 
+  const caption = text.captionAnim?.words.length ? captionView(text.captionAnim, clipMs) : null
+  const hasWriting = Boolean(caption ?? text.content.trim())
   return {
     clipId: clip.id,
     selected: comp.selectedClipIds.includes(clip.id),
@@ -122,14 +124,15 @@ export function textView(context: FrameContext, clip: EditorClip, text: ClipText
             margin: `${-marginPx}px`,
           }
         : {},
-    pillStyle: text.background
-      ? { background: text.background, padding: '0.15em 0.5em', borderRadius: '0.3em' }
-      : { background: 'transparent' },
+    pillStyle:
+      text.background && hasWriting
+        ? { background: text.background, padding: '0.15em 0.5em', borderRadius: '0.3em' }
+        : { background: 'transparent' },
     inkStyle: gradient ? gradientInk(gradient) : {},
     gradientJson: gradient ? JSON.stringify(gradient) : undefined,
     fxData: states.length > 0 ? stageFxData(comp, states) : undefined,
     filters,
     content,
-    caption: text.captionAnim?.words.length ? captionView(text.captionAnim, clipMs) : null,
+    caption,
   }
 }
