@@ -39,12 +39,16 @@ async function startCloudStub() {
   const media = Array.from({ length: mediaCount }, (_, index) => ({
     ...{ orgFileId: `f${index}`, streamPath: `/media/${index}`, mimeType: 'video/mp4' },
   }))
-  const project = JSON.stringify({ fileId: 'p', projectName: 'Long', composition: longProject(), media })
+  const project = { projectName: 'Long', composition: longProject(), media }
+  const answers = new Map(['p0', 'p1'].map(fileId => [fileId, JSON.stringify({ fileId, ...project })]))
   const server = createServer((request, answer) => {
     request.resume()
     request.on('end', () => {
       if (request.url?.startsWith('/media/')) answer.end('film')
-      else answer.end(request.url?.includes('/open-project/') ? project : '{"contentHash":"next"}')
+      else
+        answer.end(
+          answers.get(/open-project\/(\w+)/.exec(request.url ?? '')?.[1] ?? '') ?? '{"contentHash":"next"}',
+        )
     })
   })
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
@@ -72,20 +76,23 @@ async function run(): Promise<Figure[]> {
   const session = useEditorSession()
   const realFetch = globalThis.fetch
   try {
+    let turn = 0
     const open = await timeMs(20, async () => {
-      const error = await session.openProject('org', 'p', 'Long')
-      if (error || !session.open.value) throw new Error(error ?? 'The project did not open')
+      const fileId = `p${turn++ % 2}` // the one that is open already would only be shown again
+      const error = await session.openProject('org', fileId, 'Long')
+      if (error || session.projectFileId.value !== fileId)
+        throw new Error(error ?? 'The project did not open')
     })
     const comp = createCompositionStore()
     comp.loadComposition(session.restoredComposition.value, session.restoredMediaUrls.value)
     const copies: number[] = []
-    for (let turn = 0; turn < 50; turn++) copies.push(await blockedByVaultCopy(comp))
+    for (let copy = 0; copy < 50; copy++) copies.push(await blockedByVaultCopy(comp))
     // From here on the cloud must not work in this thread: it would count as the page being held up.
     globalThis.fetch = () =>
       new Promise(resolve => setImmediate(() => resolve(new Response('{"contentHash":"next"}'))))
     const blocks: number[] = []
-    for (let turn = 0; turn < 30; turn++) {
-      comp.updateClip('c1', { opacity: turn / 30 })
+    for (let save = 0; save < 30; save++) {
+      comp.updateClip('c1', { opacity: save / 30 })
       blocks.push(await longestBlockMs(() => saveOnce(comp)))
     }
     return [
