@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { sampleClip, SAMPLE_LAYERS } from '../editor/model/testing/sampleComp'
@@ -48,7 +48,7 @@ function composition(withTitle: boolean): { composition: EditorComposition; opti
   if (withTitle) clips.push({ id: 'T', startMs: 5000, durationMs: 5000 })
   const patch: OverlayPatch = {
     ...{ clipId: 'T', startMs: 5000, endMs: 10_000, x: 510, y: 800, w: 900, h: 160, dx: 0, dy: 0 },
-    data: execFileSync('base64', ['-w0', picture()], { encoding: 'utf8' }),
+    data: readFileSync(picture(), 'base64'),
   }
   return {
     composition: {

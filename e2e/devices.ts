@@ -1,10 +1,7 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
 import { password, testCloud } from '../cloud/testing/testCloud'
-import { startApp, type AppOptions } from './app'
+import { startApp, temporaryFolder, type AppOptions } from './app'
 
 /** One account on one cloud, and as many devices as a test wants, each signed in. */
 export async function sharedAccount() {
@@ -18,8 +15,7 @@ export async function sharedAccount() {
     async device(options: AppOptions = {}) {
       const env = { TOVU_API_BASE: cloud.baseUrl, ...options.env }
       if (options.dataDir) return startApp({ ...options, env })
-      const dataDir = mkdtempSync(join(tmpdir(), 'tovu-device-'))
-      onTestFinished(() => rm(dataDir, { recursive: true, force: true, maxRetries: 5 }))
+      const dataDir = await temporaryFolder()
       const { body } = await cloud.send('POST', '/auth/login', { email: person.email, password })
       const session = JSON.stringify({ refreshToken: body.refreshToken, user: body.user, orgId: person.org })
       writeFileSync(join(dataDir, 'tovu-mallo-store.json'), JSON.stringify({ 'tovu-mallo-session': session }))

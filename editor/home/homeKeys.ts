@@ -1,3 +1,4 @@
+import { clamp } from '../model/numbers'
 import type { LibraryEntry } from '../services/project/library/libraryEntry'
 import type { ProjectLibrary } from '../services/project/library/useProjectLibrary'
 
@@ -24,7 +25,7 @@ export function homeKeys(library: ProjectLibrary, actions: HomeActions) {
     const entries = library.entries.value
     const last = library.selected.value.at(-1)
     const from = last ? entries.indexOf(last) + steps : 0
-    const next = entries[Math.min(entries.length - 1, Math.max(0, from))]
+    const next = entries[clamp(from, 0, entries.length - 1)]
     if (!next) return
     library.select(next, isRange ? 'range' : 'replace')
     actions.reveal(next)

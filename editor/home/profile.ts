@@ -1,7 +1,8 @@
 import { computed, shallowRef } from 'vue'
 import { useEditorAuth } from '../services/accountSession'
 import { ApiHandler } from '../services/apiHandler'
-import { currentEditorShell, type AccountUser } from '../services/editorShell'
+import type { AccountUser } from '../services/editorShell'
+import { editorStorage } from '../services/storage'
 import { unwrapped } from '../services/unwrapped'
 
 const storageKey = 'tovu-mallo-profile'
@@ -18,7 +19,7 @@ export function useProfile() {
     const { data } = await unwrapped<AccountUser>(ApiHandler.get('/account/profile'))
     if (!data?.email) return
     fetched.value = data
-    currentEditorShell()?.storage?.set(storageKey, JSON.stringify(data))
+    editorStorage().set(storageKey, JSON.stringify(data))
   }
 
   return {
@@ -31,7 +32,7 @@ export function useProfile() {
 
 function storedProfile(): AccountUser | null {
   try {
-    return JSON.parse(currentEditorShell()?.storage?.get(storageKey) || 'null')
+    return JSON.parse(editorStorage().get(storageKey) || 'null')
   } catch {
     return null
   }

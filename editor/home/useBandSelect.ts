@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, ref, type Ref } from 'vue'
+import { clamp } from '../model/numbers'
 import type { Box } from './useTileGrid'
 import type { ProjectLibrary } from '../services/project/library/useProjectLibrary'
 
@@ -39,8 +40,8 @@ export function useBandSelect(
     const { scrollLeft = 0, scrollTop = 0, scrollHeight = 0, clientWidth = 0 } = area.value ?? {}
     // A band beyond the content would make the content grow.
     return {
-      x: Math.min(clientWidth, Math.max(0, clientX - left + scrollLeft)),
-      y: Math.min(scrollHeight, Math.max(0, clientY - top + scrollTop)),
+      x: clamp(clientX - left + scrollLeft, 0, clientWidth),
+      y: clamp(clientY - top + scrollTop, 0, scrollHeight),
     }
   }
 

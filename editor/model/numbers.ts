@@ -12,6 +12,11 @@ export function roundTo(value: number, decimals: number): number {
   return Math.round(value * unit) / unit
 }
 
+/** The nearest even length, as videos need them. */
+export function even(length: number): number {
+  return Math.max(2, Math.round(length / 2) * 2)
+}
+
 /** 3t² − 2t³: starts and ends at rest. */
 export function smoothstep(t: number): number {
   return t * t * (3 - 2 * t)

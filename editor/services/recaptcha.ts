@@ -1,3 +1,5 @@
+import { inTime } from './inTime'
+
 /** The captcha provider's script, loaded only where the host gave a site key. */
 interface CaptchaProvider {
   ready(fn: () => void): void
@@ -21,7 +23,7 @@ export function loadRecaptcha(siteKey: string): Promise<CaptchaProvider | null> 
   if (loading) return loading
   // An earlier script that ran out of time may still arrive; a second one would not be faster.
   if (document.getElementById(scriptId)) return Promise.resolve(null)
-  const load = inTime(scriptLoaded(siteKey))
+  const load = inTime(scriptLoaded(siteKey), patienceMs)
   loading = load
   void load.then(loaded => {
     if (!loaded) loading = null
@@ -54,7 +56,7 @@ export async function recaptchaToken(
   if (!siteKey) return null
   try {
     const provider = await loadRecaptcha(siteKey)
-    return provider && (await inTime(Promise.resolve(provider.execute(siteKey, { action }))))
+    return provider && (await inTime(Promise.resolve(provider.execute(siteKey, { action })), patienceMs))
   } catch {
     return null
   }
@@ -67,10 +69,4 @@ export function hideRecaptchaBadge(): void {
   style.id = badgeStyleId
   style.textContent = '.grecaptcha-badge { visibility: hidden; }'
   document.head.append(style)
-}
-
-function inTime<T>(work: Promise<T>): Promise<T | null> {
-  let timer: ReturnType<typeof setTimeout>
-  const tooLate = new Promise<null>(resolve => (timer = setTimeout(() => resolve(null), patienceMs)))
-  return Promise.race([work, tooLate]).finally(() => clearTimeout(timer))
 }

@@ -1,13 +1,13 @@
-import { shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 
 export type ToastTone = 'success' | 'info' | 'warning' | 'error'
 
-const SHOWN_MS = 2500
+export type Notify = (text: string, tone?: ToastTone) => void
 
 export type EditorToast = ReturnType<typeof createEditorToast>
 
-/** The one line at the bottom of the editor in which its actions report. */
-export function createEditorToast() {
+/** One line of news; the newest takes the place of the one before. */
+export function createEditorToast(shownMs = 2500) {
   const toast = shallowRef<{ text: string; tone: ToastTone } | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -15,6 +15,7 @@ export function createEditorToast() {
     clearTimeout(timer)
     toast.value = null
   }
+  onScopeDispose(hideToast, true)
   return {
     toast,
     hideToast,
@@ -22,7 +23,7 @@ export function createEditorToast() {
     showEditorToast(text: string, tone: ToastTone = 'success'): void {
       clearTimeout(timer)
       toast.value = { text, tone }
-      timer = setTimeout(hideToast, SHOWN_MS)
+      timer = setTimeout(hideToast, shownMs)
     },
   }
 }

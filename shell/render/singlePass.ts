@@ -15,7 +15,7 @@ import { safeName } from './fileNames'
 import { safeGraph, safeLabel } from './graphText'
 import { silenceArgs, silenceSubstitution } from './inputs'
 import { decodePng, grantIdOf } from './sources'
-import { inRange } from './validatePlan'
+import { pictureNumbers, soundBitrate } from './validatePlan'
 
 type OnProgress = (percent: number, stage: string) => void
 
@@ -160,14 +160,9 @@ export class SinglePassRender {
 
 function checkedJob(raw: unknown): LocalRenderJob {
   const fields = fieldsOf(raw)
-  const whole = (name: string, least: number, most: number, value = fields[name]) =>
-    Math.round(inRange(value, least, most, name))
   const numbers = {
-    width: whole('width', 16, 7680),
-    height: whole('height', 16, 4320),
-    fps: whole('fps', 1, 240),
-    videoBitrate: whole('videoBitrate', 100_000, 200_000_000),
-    audioBitrate: whole('audioBitrate', 32_000, 512_000, fields.audioBitrate || 128_000),
+    ...pictureNumbers(fields),
+    audioBitrate: soundBitrate(fields.audioBitrate || 128_000),
   }
   const filterComplex = safeGraph(fields.filterComplex)
   const { video, audio } = fieldsOf(fields.map)

@@ -10,27 +10,35 @@ const mostAudioInputs = 1000
 const aspectKeys: readonly unknown[] = ['16:9', '9:16', '1:1', '4:5', '21:9'] satisfies RenderAspect['key'][]
 
 /** The value as a number, or an error that names the field and what it held. */
-export function inRange(value: unknown, least: number, most: number, name: string): number {
+function inRange(value: unknown, least: number, most: number, name: string): number {
   const number = typeof value === 'string' && value.trim() === '' ? NaN : Number(value ?? NaN)
   if (Number.isFinite(number) && number >= least && number <= most) return number
   throw new RangeError(`${name} out of range: ${String(value)}`)
 }
 
+type Fields = Readonly<Record<string, unknown>>
+
+const wholeInRange = (fields: Fields, name: string, least: number, most: number): number =>
+  Math.round(inRange(fields[name], least, most, name))
+
+/** What every render has to say of its picture. */
+export const pictureNumbers = (fields: Fields) => ({
+  width: wholeInRange(fields, 'width', 16, 7680),
+  height: wholeInRange(fields, 'height', 16, 4320),
+  fps: wholeInRange(fields, 'fps', 1, 240),
+  videoBitrate: wholeInRange(fields, 'videoBitrate', 100_000, 200_000_000),
+})
+
+export const soundBitrate = (value: unknown): number =>
+  Math.round(inRange(value, 32_000, 512_000, 'audioBitrate'))
+
 /** Answers the plan with its numbers made whole and its defaults filled in, or throws. */
 export function validatePlan(raw: unknown): RenderPlan {
   if (!isRecord(raw) || raw.version !== 2) throw new Error('not a v2 render plan')
-  const whole = (name: string, least: number, most: number, value = raw[name]) =>
-    Math.round(inRange(value, least, most, name))
-  const width = whole('width', 16, 7680)
-  const height = whole('height', 16, 4320)
-  const fps = whole('fps', 1, 240)
   const numbers = {
-    width,
-    height,
-    fps,
-    videoBitrate: whole('videoBitrate', 100_000, 200_000_000),
-    audioBitrate: whole('audioBitrate', 32_000, 512_000, raw.audioBitrate ?? 192_000),
-    durationMs: whole('durationMs', 1, 12 * 3_600_000),
+    ...pictureNumbers(raw),
+    audioBitrate: soundBitrate(raw.audioBitrate ?? 192_000),
+    durationMs: wholeInRange(raw, 'durationMs', 1, 12 * 3_600_000),
   }
 
   // From here on the plan has the type it claims wherever a check has passed.
@@ -49,7 +57,7 @@ export function validatePlan(raw: unknown): RenderPlan {
   if (!plan.audioOnly && chunks.length === 0) throw new Error('chunks missing')
 
   for (const chunk of chunks) {
-    inRange(chunk.frames, 1, 86_400 * fps, 'chunk frames')
+    inRange(chunk.frames, 1, 86_400 * plan.fps, 'chunk frames')
     checkInputs(chunk.inputs, sources.length, 'chunk', mostChunkInputs)
     safeGraph(chunk.filterComplex)
     safeLabel(chunk.out, 'chunk out')

@@ -1,5 +1,6 @@
 import { computed, shallowRef, watch, type Ref } from 'vue'
 import { currentEditorShell } from '../../services/editorShell'
+import { stripProjectExtension } from '../../services/fileKinds'
 import { useProjectLibrary } from '../../services/project/library/useProjectLibrary'
 import { useEditorSession } from '../../services/project/useEditorSession'
 
@@ -42,7 +43,7 @@ export function useHandedOverFiles(isReady: Readonly<Ref<boolean>>) {
 
   return {
     waiting,
-    waitingName: computed(() => waiting.value?.name.replace(/\.(tmvx|tvpx)$/i, '') || 'this project'),
+    waitingName: computed(() => stripProjectExtension(waiting.value?.name ?? '') || 'this project'),
     open,
     cancel: () => void takeWaiting(),
     async openHere(): Promise<void> {

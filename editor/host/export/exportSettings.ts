@@ -1,6 +1,8 @@
 import type { RenderAudioFormat, RenderContainer } from '../../../bridge/renderPlan'
 import { ASPECT_PRESETS } from '../../model/aspects'
-import type { AspectKey } from '../../model/types'
+import { even } from '../../model/numbers'
+import { resolutionLabel } from '../../services/project/sourceFormat'
+import { currentAspect } from '../../workspace/inspector/stageSizes'
 
 /** How a finished video is to look and sound. Kept with the project, whose record may lack fields or hold others. */
 export type ExportSettings = {
@@ -126,11 +128,8 @@ export interface FrameSize {
   height: number
 }
 
-const isWide = (ratio: number) => ratio >= 1
-const even = (length: number) => Math.max(2, 2 * Math.round(length / 2))
-
 function frameOf(ratio: number, shortSide: number): FrameSize {
-  return isWide(ratio)
+  return ratio >= 1
     ? { width: even(shortSide * ratio), height: even(shortSide) }
     : { width: even(shortSide), height: even(shortSide / ratio) }
 }
@@ -138,11 +137,15 @@ function frameOf(ratio: number, shortSide: number): FrameSize {
 const shortSideOf = (resolution: string) =>
   RESOLUTIONS.find(({ key }) => key === resolution)?.shortSide ?? 1080
 
-/** The frame as the dialog shows it, in the proportions of the presets. */
-export function shownFrameSize(aspectKey: string, resolution: string): FrameSize {
+/** A frame in the proportions of a preset. */
+export function presetFrameSize(aspectKey: string, shortSide: number): FrameSize {
   const preset = ASPECT_PRESETS.find(({ key }) => key === aspectKey) ?? ASPECT_PRESETS[0]
-  return frameOf(preset ? preset.width / preset.height : 16 / 9, shortSideOf(resolution))
+  return frameOf(preset ? preset.width / preset.height : 16 / 9, shortSide)
 }
+
+/** The frame as the dialog shows it. */
+export const shownFrameSize = (aspectKey: string, resolution: string) =>
+  presetFrameSize(aspectKey, shortSideOf(resolution))
 
 const RENDERED_RATIOS: Readonly<Record<string, number>> = {
   '16:9': 16 / 9,
@@ -201,23 +204,10 @@ export interface Deviation {
   note: { original: string; changed: string } | null
 }
 
-/** The first of equally close items. */
-function closest<Item>(items: readonly Item[], distance: (item: Item) => number): Item | undefined {
-  return items.reduce<Item | undefined>(
-    (best, item) => (best === undefined || distance(item) < distance(best) ? item : best),
-    undefined,
-  )
-}
-
-/** The preset that comes closest to a frame's shape. */
-export const closestAspect = ({ width, height }: FrameSize): AspectKey =>
-  closest(ASPECT_PRESETS, preset => Math.abs(preset.width / preset.height - width / height))?.key ?? '16:9'
-
 export function deviationFrom(source: SourceFormat, settings: ExportSettings): Deviation {
   const { width, height, fps } = source
-  const aspectKey = closestAspect(source)
-  const resolution =
-    closest(RESOLUTIONS, ({ shortSide }) => Math.abs(shortSide - Math.min(width, height)))?.key ?? '1080p'
+  const aspectKey = currentAspect(source)
+  const resolution = resolutionLabel(width, height)
   const was: Deviation['was'] = {
     ...(settings.aspectKey !== aspectKey && { aspectKey }),
     ...(settings.resolution !== resolution && { resolution }),

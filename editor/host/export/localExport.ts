@@ -1,4 +1,5 @@
 import type { RenderEvent } from '../../../bridge/localRender'
+import { clipEndMs } from '../../model/media'
 import type { EditorComposition } from '../../model/types'
 import { atOutputSize } from '../../render/prepare/atOutputSize'
 import { prepareRenderPlan } from '../../render/prepare/prepareRenderPlan'
@@ -59,7 +60,7 @@ export async function renderLocally(wanted: LocalExport): Promise<LocalOutcome> 
 
 function planOptions({ composition, settings, projectName }: LocalExport) {
   const { quality, excludeAudio, audioOnly, container, audioFormat, rangeStartMs, rangeEndMs } = settings
-  const endMs = Math.max(0, ...composition.clips.map(({ startMs, durationMs }) => startMs + durationMs))
+  const endMs = Math.max(0, ...composition.clips.map(clipEndMs))
   const isWhole = rangeStartMs === 0 && rangeEndMs === 0
   return {
     ...{ quality, excludeAudio, audioOnly, container, audioFormat },

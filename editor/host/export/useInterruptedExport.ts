@@ -2,15 +2,15 @@ import { shallowRef } from 'vue'
 import type { PendingRender, RenderEvent } from '../../../bridge/localRender'
 import { currentEditorShell } from '../../services/editorShell'
 import type { EditorSession } from '../../services/project/useEditorSession'
+import type { Notify } from '../../workspace/editorToast'
 import { renderedOf, type RenderState } from './renderState'
 import { saveVideoToDevice } from './saveToDevice'
 import type { RenderList } from './useRenderList'
-import type { ExportHost } from './useVideoExport'
 
 interface Wiring {
   state: RenderState
   session: EditorSession
-  notify: ExportHost['notify']
+  notify: Notify
   onRenderEvent: (event: RenderEvent) => void
   list: RenderList
 }

@@ -2,7 +2,7 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import type { RenderEvent } from '../../../bridge/localRender'
 import { currentEditorShell } from '../../services/editorShell'
 import type { EditorSession } from '../../services/project/useEditorSession'
-import type { ExportHost } from './useVideoExport'
+import type { Notify } from '../../workspace/editorToast'
 import { renderedOf, type RenderState } from './renderState'
 import {
   clampRowIndex,
@@ -16,7 +16,7 @@ import {
 interface Wiring {
   state: RenderState
   session: EditorSession
-  notify: ExportHost['notify']
+  notify: Notify
   onRenderEvent: (event: RenderEvent) => void
   /** Shows no render any more. */
   reset: () => void

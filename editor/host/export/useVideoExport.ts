@@ -1,5 +1,6 @@
 import { computed, watch } from 'vue'
 import type { RenderEvent } from '../../../bridge/localRender'
+import { clipEndMs } from '../../model/media'
 import { copyOf } from '../../model/store/copies'
 import type { RenderPayload } from '../../model/store/payloadTypes'
 import { currentEditorShell } from '../../services/editorShell'
@@ -7,11 +8,13 @@ import { useEditorSession } from '../../services/project/useEditorSession'
 import { useActiveOrg } from '../../services/sharedState'
 import type { EditorHandle } from '../../workspace/editorContract'
 import type { ToastTone } from '../../workspace/editorToast'
+import { currentAspect } from '../../workspace/inspector/stageSizes'
+import type { Notify } from '../../workspace/editorToast'
 import { deliver } from './delivery'
 import type { ExportDestinations } from './exportDestinations'
 import { makePoster } from './exportPoster'
 import type { ExportResult } from './exportResult'
-import { closestAspect, type ExportSettings } from './exportSettings'
+import type { ExportSettings } from './exportSettings'
 import { renderLocally, type LocalOutcome } from './localExport'
 import { createRenderState, renderedOf, resetRenderState } from './renderState'
 import type { RenderTarget } from './renderTarget'
@@ -21,7 +24,7 @@ import { useRenderList } from './useRenderList'
 export interface ExportHost {
   /** The mounted editor, open or not. */
   editor: () => Pick<EditorHandle, 'comp' | 'playback'> | null | undefined
-  notify: (text: string, tone?: ToastTone) => void
+  notify: Notify
 }
 
 export type VideoExport = ReturnType<typeof useVideoExport>
@@ -44,9 +47,7 @@ export function useVideoExport({ editor, notify }: ExportHost) {
   const interrupted = useInterruptedExport({ state, session, notify, onRenderEvent, list })
 
   const defaultFileName = computed(() => state.renderTitle || session.projectName.value || 'video')
-  const durationMs = computed(() =>
-    Math.max(0, ...(state.heldPayload?.clips ?? []).map(clip => clip.startMs + clip.durationMs)),
-  )
+  const durationMs = computed(() => Math.max(0, ...(state.heldPayload?.clips ?? []).map(clipEndMs)))
 
   watch(
     () => state.exportDialogOpen,
@@ -72,7 +73,7 @@ export function useVideoExport({ editor, notify }: ExportHost) {
     const { exportSettings } = session
     // A project that never chose a shape is exported in its own.
     if (!exportSettings.value.aspectKey) {
-      exportSettings.value = { ...exportSettings.value, aspectKey: closestAspect(payload) }
+      exportSettings.value = { ...exportSettings.value, aspectKey: currentAspect(payload) }
     }
     state.exportDialogOpen = true
     void showPoster(payload)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SaveSnapshot } from '../../model/types'
-import { openingPercent, sizeOf } from './newVideo'
+import { presetFrameSize } from '../export/exportSettings'
+import { openingPercent } from './newVideo'
 import { resolvePlaceholderIds } from './placeholderIds'
 import { nextVersionName } from './versionName'
 
@@ -18,7 +19,7 @@ test.each([
   ['21:9', 2160, 5120, 2160],
   ['unknown', 720, 1280, 720],
 ])('%s at %i is %i × %i', (key, resolution, width, height) => {
-  expect(sizeOf(key, resolution)).toEqual({ width, height })
+  expect(presetFrameSize(key, resolution)).toEqual({ width, height })
 })
 
 test('an opening never looks finished', () => {

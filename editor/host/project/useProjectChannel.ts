@@ -25,8 +25,7 @@ export function useProjectChannel(saving: ProjectSaving, onSavedElsewhere: () =>
 
   const channel = () => {
     const fileId = session.projectFileId.value
-    const isEdited = (session.open.value || session.reloading.value) && !session.readOnly.value
-    return isEdited && saving.workspace.value && fileId
+    return saving.isEdited() && saving.workspace.value && fileId
       ? `org/${saving.workspace.value}/video-project/${fileId}`
       : null
   }

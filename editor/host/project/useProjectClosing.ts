@@ -29,10 +29,7 @@ export function useProjectClosing({ saving, onClosing, onMediaReleased }: Option
 
   // ---- The mark by which the next start knows what was open when the application died ----
 
-  const openKey = () => {
-    const isEdited = (session.open.value || session.reloading.value) && !session.readOnly.value
-    return isEdited && saving.isSaved() ? session.vaultKey() : null
-  }
+  const openKey = () => (saving.isEdited() && saving.isSaved() ? session.vaultKey() : null)
   watch(
     openKey,
     (key, before) => {

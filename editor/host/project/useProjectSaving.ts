@@ -4,7 +4,7 @@ import { useEditorSession } from '../../services/project/useEditorSession'
 import { useActiveOrg } from '../../services/sharedState'
 import type { ProjectVisibility } from '../../services/videoEditorRecords'
 import type { EditorHandle } from '../../workspace/editorContract'
-import type { Notify } from './hostToast'
+import type { Notify } from '../../workspace/editorToast'
 import { resolvePlaceholderIds } from './placeholderIds'
 
 interface Options {
@@ -38,6 +38,9 @@ export function useProjectSaving({ editor, notify }: Options) {
 
   /** An edit of a post's media is no project. */
   const isSaved = () => session.mode.value !== 'variant'
+
+  /** A project is here to be changed, also while its editor is made anew. */
+  const isEdited = () => (session.open.value || session.reloading.value) && !session.readOnly.value
 
   /** Read when the save happens, so that a queued one always carries the newest edit. */
   function currentSavePayload(): SaveSnapshot {
@@ -94,7 +97,7 @@ export function useProjectSaving({ editor, notify }: Options) {
   })
 
   return {
-    ...{ workspace, isSaved, currentSavePayload, flush, saveNow },
+    ...{ workspace, isSaved, isEdited, currentSavePayload, flush, saveNow },
     ...{ onChanged, rename, setVisibility },
   }
 }

@@ -5,7 +5,7 @@ import { compositionStats, describeCompositionChange } from '../../services/proj
 import { compareSyncState } from '../../services/project/syncVerdict'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import { VideoEditorApi } from '../../services/videoEditorApi'
-import type { Notify } from './hostToast'
+import type { Notify } from '../../workspace/editorToast'
 import type { ProjectSaving } from './useProjectSaving'
 
 /** The cloud's side of a project. */

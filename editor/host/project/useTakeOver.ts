@@ -1,5 +1,5 @@
 import { useEditorSession } from '../../services/project/useEditorSession'
-import type { Notify } from './hostToast'
+import type { Notify } from '../../workspace/editorToast'
 import type { ProjectSync } from './useProjectSync'
 import { useActiveOrg } from '../../services/sharedState'
 

@@ -3,11 +3,11 @@ import type { ShelfItem } from '../../model/types'
 import { useAppDialogs } from '../../account/useAppDialogs'
 import { FilesApi } from '../../services/filesApi'
 import { playableUrl } from '../../services/mediaAddress'
-import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
+import { pendingMediaId, sendMedia } from '../../services/project/uploads/sendMedia'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import { scrubErrorMessage } from '../../services/scrubErrorMessage'
 import type { CloudUploadItem, EditorHandle, ReplaceSourceRequest } from '../../workspace/editorContract'
-import type { Notify } from '../project/hostToast'
+import type { Notify } from '../../workspace/editorToast'
 
 interface Options {
   orgId: () => string | null
@@ -23,24 +23,13 @@ export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFi
   const pageUrls: string[] = []
   onScopeDispose(() => pageUrls.forEach(url => URL.revokeObjectURL(url)))
 
-  /** Sends a file whose transfer is on show, now and whenever the person retries it. */
-  async function send(transferId: string, file: File, previousId?: string | null): Promise<void> {
-    const attempt = async () => {
-      const org = orgId()
-      if (!org) return session.failMediaUpload(transferId, 'No workspace is open.')
-      const target = { scope: 'org', folderId: session.defaultFolderId.value ?? undefined } as const
-      const report = (percent: number) => session.reportMediaUpload(transferId, percent)
-      const result = await uploadOrgFile(org, file, target, report)
-      if (!result.success) {
-        return session.failMediaUpload(transferId, result.error || 'The server did not say why.')
-      }
-      session.completeMediaUpload(transferId, result.fileId)
-      session.onRetryMediaUpload(transferId, null)
-      if (previousId) session.dismissMediaUpload(previousId)
-    }
-    session.onRetryMediaUpload(transferId, () => void attempt())
-    await attempt()
-  }
+  const send = (transferId: string, file: File, onSent?: () => void) =>
+    sendMedia(session, {
+      transferId,
+      file,
+      target: () => ({ orgId: orgId(), folderId: session.defaultFolderId.value ?? undefined }),
+      onSent,
+    })
 
   // ---- A new file in place of a clip's source ----
 
@@ -50,12 +39,12 @@ export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFi
     const kind = lostType?.split('/')[0]
     const file = await chooseFile(kind ? `${kind}/*` : 'video/*,image/*,audio/*')
     if (!file) return
-    const placeholderId = `pending-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
+    const placeholderId = pendingMediaId()
     const srcUrl = URL.createObjectURL(file)
     pageUrls.push(srcUrl)
     editor()?.applyReplacement({ orgFileId: placeholderId, srcUrl, mimeType: file.type, label: file.name })
     session.beginMediaUpload({ placeholderId, name: file.name })
-    await send(placeholderId, file, previousId)
+    await send(placeholderId, file, () => previousId && session.dismissMediaUpload(previousId))
   }
 
   // ---- Clips of this device on their way to the cloud, one at a time ----

@@ -15,7 +15,7 @@ import {
   TITLE_MS,
   VOICE_BLOCK_MS,
 } from './newClips'
-import { askedTime, endOfLast, firstFreeStart, isFree, shiftClip } from './placing'
+import { askedTime, endOfLast, firstFreeStart, isFree, middleOf, shiftClip } from './placing'
 import type { StoreState } from './state'
 
 const CENTRED = { xPct: 50, yPct: 50, scale: 1 }
@@ -43,7 +43,7 @@ export function addEdits(state: StoreState) {
     const isOpen = isFree(clips, atMs, durationMs)
     if (isOpen && !isMagnetic) return firstFreeStart(clips, atMs, durationMs)
 
-    const index = clips.filter(clip => clip.startMs + clip.durationMs / 2 < atMs).length
+    const index = clips.filter(clip => middleOf(clip) < atMs).length
     const later = clips.slice(index)
     const next = later[0]
     const previousEndMs = endOfLast(clips.slice(0, index))

@@ -1,24 +1,12 @@
 import { imageColorStats, type ColorStats } from '../../model/look/gradeMatch'
+import { isImageMime } from '../../model/media'
 import type { EditorClip } from '../../model/types'
 import { playableUrl } from '../../services/mediaAddress'
+import { happens, readVideoFrame } from '../videoFrame'
 
 const PICTURE_WAIT_MS = 5000
-const FRAME_WAIT_MS = 6000
-const SEEK_WAIT_MS = 2500
+const FRAME_WAIT = { loadMs: 6000, seekMs: 2500 }
 const SAMPLE_WIDTH = 320
-
-/** Whether the event comes in time; an error is a no. */
-function happens(target: EventTarget, event: string, withinMs: number): Promise<boolean> {
-  return new Promise(resolve => {
-    const answer = (came: boolean) => () => {
-      clearTimeout(timer)
-      resolve(came)
-    }
-    const timer = setTimeout(answer(false), withinMs)
-    target.addEventListener(event, answer(true), { once: true })
-    target.addEventListener('error', answer(false), { once: true })
-  })
-}
 
 /** Always measured on a small copy, so that a 4K picture costs no more than another. */
 function measure(source: CanvasImageSource, width: number, height: number): ColorStats | null {
@@ -40,33 +28,17 @@ async function statsOfPicture(url: string): Promise<ColorStats | null> {
   return (await loaded) ? measure(image, image.naturalWidth, image.naturalHeight) : null
 }
 
-async function statsOfVideo(url: string, seconds: number): Promise<ColorStats | null> {
-  const video = document.createElement('video')
-  video.crossOrigin = 'anonymous'
-  video.muted = true
-  video.preload = 'auto'
-  try {
-    const loaded = happens(video, 'loadeddata', FRAME_WAIT_MS)
-    video.src = url
-    if (!(await loaded)) return null
-    const sought = happens(video, 'seeked', SEEK_WAIT_MS)
-    video.currentTime = seconds
-    await sought // after a while the frame at hand has to do
-    return measure(video, video.videoWidth || 640, video.videoHeight || 360)
-  } finally {
-    video.removeAttribute('src')
-    video.load() // lets go of the file
-  }
-}
-
 /** The colours of a clip's picture at a time on the timeline, or null when it can't be read. */
 export async function frameStats(clip: EditorClip, atMs: number): Promise<ColorStats | null> {
   const { srcUrl, mimeType, inMs, startMs } = clip
   if (!srcUrl) return null
   const url = playableUrl(srcUrl)
   try {
-    if (mimeType?.startsWith('image/')) return await statsOfPicture(url)
-    return await statsOfVideo(url, (inMs + Math.max(0, atMs - startMs)) / 1000 + 0.05)
+    if (isImageMime(mimeType)) return await statsOfPicture(url)
+    const sourceMs = inMs + Math.max(0, atMs - startMs) + 50
+    return await readVideoFrame(url, sourceMs, FRAME_WAIT, video =>
+      measure(video, video.videoWidth || 640, video.videoHeight || 360),
+    )
   } catch {
     return null
   }

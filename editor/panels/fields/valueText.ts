@@ -14,6 +14,9 @@ export interface ValueFormat {
   zero?: string
 }
 
+/** For values in milliseconds. */
+export const SECONDS: ValueFormat = { factor: 0.001, decimals: 2, fixed: true, unit: 's' }
+
 export function plainNumber(value: number, { factor = 1, decimals = 0, fixed }: ValueFormat): string {
   const text = (value * factor).toFixed(decimals)
   return fixed ? text : String(Number(text))

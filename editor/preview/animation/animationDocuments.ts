@@ -22,9 +22,12 @@ export const plainDocuments: AnimationDocuments = {
   replayCount: () => 0,
 }
 
+const isSame = (before: readonly unknown[], now: readonly unknown[]) =>
+  before.length === now.length && before.every((value, i) => value === now[i])
+
 /** Builds a document again only when it changed, so that an animation on the stage plays on. */
 export function createAnimationViews(comp: CompositionStore, documents: AnimationDocuments) {
-  const built = new Map<string, { signature: string; doc: string; builds: number }>()
+  const built = new Map<string, { sources: unknown[]; doc: string; builds: number }>()
 
   return {
     /** Whether a clip shows its document, and not footage made from it. */
@@ -38,11 +41,11 @@ export function createAnimationViews(comp: CompositionStore, documents: Animatio
       const { animate } = clip
       if (!animate?.html.trim()) return null
       const { html, width, height, assets } = animate
-      const signature = JSON.stringify([width, height, html, assets.map(({ token, url }) => [token, url])])
+      const sources = [width, height, html, ...assets.flatMap(({ token, url }) => [token, url])]
       let entry = built.get(clip.id)
-      if (entry?.signature !== signature) {
+      if (!entry || !isSame(entry.sources, sources)) {
         const doc = documents.documentFor(comp, clip)
-        entry = { signature, doc, builds: (entry?.builds ?? 0) + 1 }
+        entry = { sources, doc, builds: (entry?.builds ?? 0) + 1 }
         built.set(clip.id, entry)
       }
       const key = [clip.id, entry.builds, documents.replayCount(clip.id)].join(':')

@@ -1,4 +1,4 @@
-import { onScopeDispose, watch, type Ref, type ShallowRef } from 'vue'
+import { watch, type Ref, type ShallowRef } from 'vue'
 
 /** Ctrl or Cmd with the wheel zooms the stage. */
 export function useWheelZoom(wrap: Readonly<ShallowRef<HTMLElement | null>>, zoom: Ref<number>): void {
@@ -7,7 +7,7 @@ export function useWheelZoom(wrap: Readonly<ShallowRef<HTMLElement | null>>, zoo
     event.preventDefault()
     zoom.value *= Math.exp(-0.002 * event.deltaY)
   }
-  const stopWatching = watch(
+  watch(
     wrap,
     (element, before) => {
       before?.removeEventListener('wheel', onWheel)
@@ -15,5 +15,4 @@ export function useWheelZoom(wrap: Readonly<ShallowRef<HTMLElement | null>>, zoo
     },
     { immediate: true },
   )
-  onScopeDispose(stopWatching)
 }

@@ -5,14 +5,14 @@ import { fontFamilyCss } from '../../model/text/fonts'
 import type { ClipText, EditorClip } from '../../model/types'
 import { effectsMargin, effectsSvgFilter } from '../../render/drawing/effectsFilter'
 import { letterReach } from '../../render/drawing/letters'
-import { textFxFilter, textFxMargin } from '../filters/textFxFilter'
+import { textFxMargin } from '../filters/textFxFilter'
 import type { PreviewFilter, PreviewText } from '../stageContract'
 import { captionView } from './captionView'
 import { fadeGain } from './fadeGain'
 import { filterRefs, type FrameContext } from './frameContext'
 import { gradientInk } from './gradientInk'
 import { layerTransform } from './layerBox'
-import { stageFxData } from './stageFxData'
+import { stageFxData, stageFxFilter } from './stageFxData'
 
 interface TextPlace {
   xPct: number
@@ -54,15 +54,11 @@ function textEffects(
   const marginPx = Math.max(shadowMarginPx, textFxMargin(states, ink.width, ink.height)) + Math.max(x, y)
   const w = ink.width + 2 * marginPx
   const h = ink.height + 2 * marginPx
-  const { stage, comp } = context
-  const filter = textFxFilter(context.filterId('epvtfx', clip.id), states, {
+  const filter = stageFxFilter(context, clip.id, states, {
     x: centre.x - w / 2,
     y: centre.y - h / 2,
     w,
     h,
-    stageW: stage.width,
-    stageH: stage.height,
-    stageScale: stage.width / Math.max(1, comp.composition.width),
   })
   return { filter, marginPx }
 }

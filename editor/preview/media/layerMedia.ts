@@ -10,7 +10,7 @@ import type { MediaRole, RoleName, ShotLook } from '../stageContract'
 import { clipsOfTrack, covers } from '../sync/clipsAt'
 import { createAudioPool } from './audioPool'
 import { rateAt, sourceSeconds } from './clipPosition'
-import { createElementDriver } from './elementDriver'
+import { createElementDriver, type MediaOrder } from './elementDriver'
 import type { MediaAspects } from './mediaAspects'
 import { assignMediaRoles, type MediaRoles } from './mediaRoles'
 import { createVideoElements } from './videoElements'
@@ -72,26 +72,37 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
     return { eq, level: clip.muted || isMuted() ? 0 : volume * gain * pictureOpacity }
   }
 
-  function driveVideo(trackId: string, role: RoleName, clip: EditorClip, opacity: number, ahead?: Ahead) {
-    const element = videos.ensure(trackId, role)
-    element.classList.toggle('epv-media--fit', trackId === comp.mainTrack?.id)
-    if (!clip.srcUrl) return element
-    const clipMs = Math.max(frame.timeMs, ahead?.runsFromMs ?? 0) - clip.startMs
+  /** Reversed pictures are not played: their element stands still, and is moved on each frame. */
+  function drive(
+    target: Pick<MediaOrder, 'element' | 'key' | 'clip' | 'srcUrl'>,
+    direction: 'as played' | 'forwards',
+    pictureOpacity: number,
+    ahead?: Ahead,
+  ) {
+    const { element, clip } = target
+    const runsFromMs = ahead?.runsFromMs ?? 0
+    const clipMs = Math.max(frame.timeMs, runsFromMs) - clip.startMs
+    const canPlay = direction === 'forwards' || !clip.reversed
     driver.drive(
       {
-        element,
-        key: videos.keyOf(trackId, role),
-        clip,
-        srcUrl: clip.srcUrl,
-        seconds: sourceSeconds(clip, clipMs, 'as played'),
+        ...target,
+        seconds: sourceSeconds(clip, clipMs, direction),
         rate: rateAt(clip, clipMs),
-        ...soundOf(clip, ahead ? 0 : opacity),
-        plays: !clip.reversed && !isWaiting(ahead),
+        ...soundOf(clip, ahead ? 0 : pictureOpacity),
+        plays: canPlay && frame.timeMs >= runsFromMs,
         unseen: ahead !== undefined,
       },
       frame,
     )
-    if (!clip.reversed && !ahead) awaited.push(element)
+    if (canPlay && !ahead) awaited.push(element)
+  }
+
+  function driveVideo(trackId: string, role: RoleName, clip: EditorClip, opacity: number, ahead?: Ahead) {
+    const element = videos.ensure(trackId, role)
+    element.classList.toggle('epv-media--fit', trackId === comp.mainTrack?.id)
+    const { srcUrl } = clip
+    if (srcUrl)
+      drive({ element, key: videos.keyOf(trackId, role), clip, srcUrl }, 'as played', opacity, ahead)
     return element
   }
 
@@ -122,12 +133,13 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
     return { ...shown, style, imageUrl: null, video: driveVideo(trackId, role, clip, look.opacity, ahead) }
   }
 
-  const pauseRoles = (trackId: string) => {
-    driver.pause(videos.find(trackId, 'a'))
-    driver.pause(videos.find(trackId, 'b'))
+  /** The role of a clip, then that of the clip that comes in or comes next. */
+  function takeRoles(trackId: string, clipId: string, incomingId: string | null): [RoleName, RoleName] {
+    layersWithMedia.add(trackId)
+    const roles = assignMediaRoles(rolesOf.get(trackId), clipId, incomingId)
+    rolesOf.set(trackId, roles)
+    return roles.a === clipId ? ['a', 'b'] : ['b', 'a']
   }
-
-  const isWaiting = (ahead?: Ahead) => ahead !== undefined && frame.timeMs < ahead.runsFromMs
 
   /** The next clip of a layer, when it comes so soon that it should get ready. */
   function upcoming(clips: readonly EditorClip[], current?: EditorClip): Ahead | null {
@@ -147,25 +159,10 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
   }
 
   function driveAudio(clip: EditorClip, inUse: Set<string>, ahead?: Ahead) {
-    if (!clip.srcUrl) return
-    inUse.add(clip.id)
-    const element = audios.take(clip.id)
-    const clipMs = Math.max(frame.timeMs, ahead?.runsFromMs ?? 0) - clip.startMs
-    driver.drive(
-      {
-        element,
-        key: clip.id,
-        clip,
-        srcUrl: clip.srcUrl,
-        seconds: sourceSeconds(clip, clipMs, 'forwards'),
-        rate: rateAt(clip, clipMs),
-        ...soundOf(clip, ahead ? 0 : 1),
-        plays: !isWaiting(ahead),
-        unseen: ahead !== undefined,
-      },
-      frame,
-    )
-    if (!ahead) awaited.push(element)
+    const { id, srcUrl } = clip
+    if (!srcUrl) return
+    inUse.add(id)
+    drive({ element: audios.take(id), key: id, clip, srcUrl }, 'forwards', 1, ahead)
   }
 
   return {
@@ -177,12 +174,8 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
 
     /** A clip alone; the other role gets the next one ready. */
     showSingle(trackId: string, clip: EditorClip, clips: readonly EditorClip[], shot: ShotLook) {
-      layersWithMedia.add(trackId)
       const soon = upcoming(clips, clip)
-      const roles = assignMediaRoles(rolesOf.get(trackId), clip.id, soon?.next.id ?? null)
-      rolesOf.set(trackId, roles)
-      const role = roles.a === clip.id ? 'a' : 'b'
-      const other = role === 'a' ? 'b' : 'a'
+      const [role, other] = takeRoles(trackId, clip.id, soon?.next.id ?? null)
       const shown = showClip(trackId, role, clip, { shot, look: PLAIN, zIndex: 1 })
       if (!soon) driver.pause(videos.find(trackId, other))
       const waiting = soon && showClip(trackId, other, soon.next, { ...GETS_READY, zIndex: 0 }, soon)
@@ -190,10 +183,7 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
     },
 
     showPair(trackId: string, from: EditorClip, to: EditorClip, looks: { from: RoleLook; to: RoleLook }) {
-      layersWithMedia.add(trackId)
-      const roles = assignMediaRoles(rolesOf.get(trackId), from.id, to.id)
-      rolesOf.set(trackId, roles)
-      const [fromRole, toRole] = roles.a === from.id ? (['a', 'b'] as const) : (['b', 'a'] as const)
+      const [fromRole, toRole] = takeRoles(trackId, from.id, to.id)
       return {
         [fromRole]: showClip(trackId, fromRole, from, looks.from),
         [toRole]: showClip(trackId, toRole, to, looks.to),
@@ -205,13 +195,12 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
       const soon = upcoming(clips)
       if (!soon) {
         rolesOf.delete(trackId)
-        return pauseRoles(trackId)
+        driver.pause(videos.find(trackId, 'a'))
+        driver.pause(videos.find(trackId, 'b'))
+        return
       }
-      layersWithMedia.add(trackId)
-      const roles = assignMediaRoles(rolesOf.get(trackId), soon.next.id, null)
-      rolesOf.set(trackId, roles)
-      const role = roles.a === soon.next.id ? 'a' : 'b'
-      driver.pause(videos.find(trackId, role === 'a' ? 'b' : 'a'))
+      const [role, other] = takeRoles(trackId, soon.next.id, null)
+      driver.pause(videos.find(trackId, other))
       showClip(trackId, role, soon.next, { ...GETS_READY, zIndex: 1 }, soon)
     },
 

@@ -47,5 +47,5 @@ export function setChainEq({ highPass, bands, lowPass }: SoundChain, wanted: Aud
 }
 
 export function eqGainFactor(eq: AudioEq | null): number {
-  return eq?.gainDb && !isFlatEq(eq) ? 10 ** (eq.gainDb / 20) : 1
+  return eq?.gainDb ? 10 ** (eq.gainDb / 20) : 1
 }

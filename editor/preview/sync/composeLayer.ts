@@ -5,8 +5,7 @@ import type { EditorClip } from '../../model/types'
 import { effectsSvgFilter } from '../../render/drawing/effectsFilter'
 import { shapeMargin } from '../../render/drawing/shapeCanvas'
 import type { AnimationViews } from '../animation/animationDocuments'
-import { textFxFilter } from '../filters/textFxFilter'
-import { stageFxData } from '../looks/stageFxData'
+import { stageFxData, stageFxFilter } from '../looks/stageFxData'
 import { filterRefs, type FrameContext } from '../looks/frameContext'
 import { boxStyle, frameMask, layerBox, NO_RAMP, type LayerBox } from '../looks/layerBox'
 import { placeholderOf } from '../looks/placeholders'
@@ -66,12 +65,13 @@ export function composeLayer(
 }
 
 function addShape(
-  { comp, timeMs, stage, filterId }: FrameContext,
+  context: FrameContext,
   layer: PreviewLayer,
   clip: EditorClip,
   box: LayerBox,
   filters: PreviewFilter[],
 ) {
+  const { comp, timeMs, stage } = context
   const { shape } = clip
   if (!shape) return
   layer.shape = {
@@ -86,14 +86,11 @@ function addShape(
   const margin = shapeMargin(layer.shape, stage.height / 100)
   const states = fxCanvasStates(clip, timeMs - clip.startMs)
   if (states.length > 0) layer.fxData = stageFxData(comp, states)
-  const effect = textFxFilter(filterId('epvtfx', clip.id), states, {
+  const effect = stageFxFilter(context, clip.id, states, {
     x: box.cx - box.w / 2 - margin,
     y: box.cy - box.h / 2 - margin,
     w: box.w + 2 * margin,
     h: box.h + 2 * margin,
-    stageW: stage.width,
-    stageH: stage.height,
-    stageScale: stage.width / Math.max(1, comp.composition.width),
   })
   if (!effect) return
   layer.fxStyle = { filter: filterRefs([effect.id]) }

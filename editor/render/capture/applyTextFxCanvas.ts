@@ -1,6 +1,7 @@
 import { clamp } from '../../model/numbers'
 import { noiseImage } from '../drawing/noiseField'
 import type { StageTextFx } from '../drawing/stageFx'
+import { paperOf } from './paper'
 
 /** Where a piece of text lies on the picture that is made, and the sizes of that and of the composition. */
 export interface TextFxGeometry {
@@ -21,20 +22,10 @@ interface Changed {
   dy: number
 }
 
-type Paper = { canvas: HTMLCanvasElement; context: CanvasRenderingContext2D }
 type TextFx = (current: Changed, state: StageTextFx, geometry: TextFxGeometry) => Changed
 
-function paperOf(page: Document, width: number, height: number): Paper {
-  const canvas = page.createElement('canvas')
-  canvas.width = Math.max(1, Math.round(width))
-  canvas.height = Math.max(1, Math.round(height))
-  const context = canvas.getContext('2d', { willReadFrequently: true })
-  if (!context) throw new Error('canvas 2d unavailable')
-  return { canvas, context }
-}
-
 const paperLike = ({ canvas }: Changed, wider = 0) =>
-  paperOf(canvas.ownerDocument, canvas.width + wider, canvas.height)
+  paperOf(canvas.ownerDocument, canvas.width + wider, canvas.height, { willReadFrequently: true })
 
 function crumble(
   current: Changed,

@@ -2,7 +2,8 @@ import { noiseImage } from '../drawing/noiseField'
 import { parseStageFx } from '../drawing/stageFx'
 import { applyTextFxCanvas } from './applyTextFxCanvas'
 import { captureFilter } from './captureFilters'
-import { blendOf, LEAST_OPACITY } from './stageBoxes'
+import { paperOf } from './paper'
+import { blendOf, LEAST_OPACITY, lengthOf } from './stageBoxes'
 
 /** A layer of the stage on its way to a picture. */
 interface Painting {
@@ -18,8 +19,6 @@ interface Size {
   w: number
   h: number
 }
-
-const lengthOf = (text: string) => parseFloat(text) || 0
 
 /** What is seen of a layer. Cards that stand in for a picture are no part of it, nor are handles. */
 const PAINTED = ['fxbox', 'maskbox', 'role', 'shot', 'media', 'atmos', 'veil', 'flashveil']
@@ -71,15 +70,8 @@ function paintAlone(
   // Shadows and glows of a frame lie outside of it.
   const hasShadow = element.querySelector(':scope > .epv-maskbox, :scope > .epv-fxbox') !== null
   const room = hasShadow ? stage.clientHeight / 3 : 0
-  const sheet = () => {
-    const canvas = element.ownerDocument.createElement('canvas')
-    canvas.width = Math.max(1, Math.round((size.w + 2 * room) * scale))
-    canvas.height = Math.max(1, Math.round((size.h + 2 * room) * scale))
-    const paper = canvas.getContext('2d')
-    if (!paper) throw new Error('canvas 2d unavailable')
-    return { canvas, paper }
-  }
-  let { canvas, paper } = sheet()
+  const sheet = () => paperOf(element.ownerDocument, (size.w + 2 * room) * scale, (size.h + 2 * room) * scale)
+  let { canvas, context: paper } = sheet()
   paper.scale(scale, scale)
   paper.translate(room, room)
   paintContent(paper, element, style, size, painting)
@@ -88,7 +80,7 @@ function paintAlone(
   if (filter === null) painting.isIncomplete = true
   else if (filter) {
     const plain = canvas
-    ;({ canvas, paper } = sheet())
+    ;({ canvas, context: paper } = sheet())
     paper.filter = filter
     paper.drawImage(plain, 0, 0)
     paper.filter = 'none'

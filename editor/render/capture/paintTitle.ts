@@ -2,6 +2,7 @@ import { noiseImage } from '../drawing/noiseField'
 import { parseStageFx } from '../drawing/stageFx'
 import { applyTextFxCanvas } from './applyTextFxCanvas'
 import { captureFilter } from './captureFilters'
+import { paperOf } from './paper'
 import { stageLook, type StageLook } from './stageBoxes'
 import { drawWriting } from './stageText'
 
@@ -32,15 +33,9 @@ export function paintTitle(
   // Effects are measured by the size of the ink box, which has the room for them.
   const room = fx ? 0 : parseFloat(style.fontSize) * pixelScale
   const corner = { x: Math.floor(box.x - room), y: Math.floor(box.y - room) }
-  const sheet = () => {
-    const canvas = stage.ownerDocument.createElement('canvas')
-    canvas.width = Math.ceil(box.x + box.w + room) - corner.x
-    canvas.height = Math.ceil(box.y + box.h + room) - corner.y
-    const paper = canvas.getContext('2d')
-    if (!paper) throw new Error('canvas 2d unavailable')
-    return { canvas, paper }
-  }
-  let { canvas, paper } = sheet()
+  const end = { x: Math.ceil(box.x + box.w + room), y: Math.ceil(box.y + box.h + room) }
+  const sheet = () => paperOf(stage.ownerDocument, end.x - corner.x, end.y - corner.y)
+  let { canvas, context: paper } = sheet()
 
   const pictureScale = context.canvas.width / stage.getBoundingClientRect().width
   const middle = centreOf(look)
@@ -66,7 +61,7 @@ export function paintTitle(
 
   if (filter) {
     const plain = canvas
-    ;({ canvas, paper } = sheet())
+    ;({ canvas, context: paper } = sheet())
     paper.filter = filter
     paper.drawImage(plain, 0, 0)
   }

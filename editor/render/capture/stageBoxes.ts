@@ -11,6 +11,9 @@ const LEAST_TURN = 0.002
 
 const styleOf = (element: Element) => (element.ownerDocument.defaultView ?? window).getComputedStyle(element)
 
+/** Pixels, or percent, of a computed length; 0 for a keyword. */
+export const lengthOf = (text: string) => parseFloat(text) || 0
+
 export function isHidden(element: Element): boolean {
   const { display, visibility, opacity } = styleOf(element)
   return display === 'none' || visibility === 'hidden' || Number(opacity) < LEAST_OPACITY

@@ -1,9 +1,7 @@
 import { canvasGradient } from '../drawing/canvasGradient'
 import { baselineOf } from '../drawing/letters'
 import type { Gradient } from '../../model/types'
-import type { StageBox, StageLook } from './stageBoxes'
-
-const lengthOf = (text: string) => parseFloat(text) || 0
+import { lengthOf, type StageBox, type StageLook } from './stageBoxes'
 
 function gradientOf(element: Element): Gradient | null {
   try {

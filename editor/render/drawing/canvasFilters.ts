@@ -1,5 +1,5 @@
 import type { LayerEffects } from '../../model/types'
-import { effectsSvgFilter } from './effectsFilter'
+import { effectsSvgFilter, type EffectsPart } from './effectsFilter'
 
 /** A canvas takes SVG filters only from its document, so they live in a hidden element there. */
 
@@ -43,15 +43,16 @@ export function removeSvgFilter(page: Document, id: string): void {
   if (holder) filterIn(holder, id)?.remove()
 }
 
-/** A copy of a canvas with its shadows and glows. The canvas needs `effectsMargin` around its content. */
+/** A copy of a canvas with its shadows and glows, or only a part of those. The canvas needs `effectsMargin` around its content. */
 export function applyEffectsFilter(
   page: Document,
   canvas: HTMLCanvasElement,
   effects: LayerEffects,
   unitPx: number,
   id: string,
+  part?: EffectsPart,
 ): HTMLCanvasElement {
-  installSvgFilter(page, id, effectsSvgFilter(id, effects, unitPx))
+  installSvgFilter(page, id, effectsSvgFilter(id, effects, unitPx, part))
   const filtered = page.createElement('canvas')
   filtered.width = canvas.width
   filtered.height = canvas.height

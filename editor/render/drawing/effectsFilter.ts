@@ -67,15 +67,14 @@ const innerGlowPart = (glow: LayerGlow, unitPx: number) =>
   keepInside('igC', 'igB', 'igS') +
   keepInside('igS', 'SourceAlpha', 'ig')
 
-/**
- * The filter that draws shadows and glows with a layer ("all"), or only those that lie under it, or only
- * those over it.
- */
+/** Shadows and glows with their layer, or only those that lie under it, or only those over it. */
+export type EffectsPart = 'all' | 'under' | 'over'
+
 export function effectsSvgFilter(
   id: string,
   effects: LayerEffects,
   unitPx: number,
-  part: 'all' | 'under' | 'over' = 'all',
+  part: EffectsPart = 'all',
 ): string {
   const { dropShadow, outerGlow, innerShadow, innerGlow } = effects
   const layers: { name: string; primitives: string }[] = []

@@ -57,11 +57,8 @@ export function plain({ grid }: PlanContext, color: string, w: number, h: number
 
 /** A mask that hides nothing. (A white source would come out grey at 235, the white of video.) */
 export function openMask(context: ChunkContext, w: number, h: number, frames: number): string {
-  const white = `color=white:s=${num(w)}x${num(h)}:r=${num(context.grid.fps)}`
-  return context.graph.chain(
-    [],
-    [white, 'trim=end_frame=1', 'format=rgb24', 'format=gray', repeated(context, frames)],
-  )
+  const white = plain(context, 'white', w, h, 1)
+  return context.graph.chain([], [white, 'format=rgb24', 'format=gray', repeated(context, frames)])
 }
 
 /** The frames of a layer from its nth on, as a stream that starts anew. */

@@ -1,5 +1,5 @@
 import type { RenderChunk } from '../../../bridge/renderPlan'
-import { num } from '../../model/numbers'
+import { clamp, num } from '../../model/numbers'
 import type { EditorClip } from '../../model/types'
 import type { FrameSpan } from '../plan/boundaries'
 import type { PlanLayers } from '../plan/layers'
@@ -59,7 +59,7 @@ function mainParts(
   pictureOf: typeof mainPicture,
 ): JoinPart[] {
   const { grid, span } = context
-  const inChunk = (ms: number) => Math.min(span.to, Math.max(span.from, grid.frameAt(ms)))
+  const inChunk = (ms: number) => clamp(grid.frameAt(ms), span.from, span.to)
   return segments.flatMap(({ clip, fromMs, toMs, transition }, i): JoinPart[] => {
     const before = segments[i - 1]?.transition
     const first = inChunk(before?.startMs ?? fromMs)

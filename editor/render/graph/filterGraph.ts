@@ -17,6 +17,11 @@ export class FilterGraph {
     return `[${this.place(input)}:v]`
   }
 
+  /** A picture as a stream of one frame. */
+  still(source: number): string {
+    return this.video({ source, loopImage: true, durS: 0.01 })
+  }
+
   audio(input: RenderInput): string {
     return `[${this.place(input)}:a]`
   }

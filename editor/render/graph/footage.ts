@@ -1,5 +1,5 @@
 import { isImageMime } from '../../model/media'
-import { clamp, num } from '../../model/numbers'
+import { clamp, even, num } from '../../model/numbers'
 import { keyframeExpr } from '../../model/motion/keyframeExpr'
 import type { EditorClip } from '../../model/types'
 import type { SourceFacts } from '../plan/planOptions'
@@ -19,9 +19,6 @@ export interface FootagePiece {
 /** Whether a clip may have transparent parts. */
 export const hasAlpha = ({ alphaVideo, mimeType }: EditorClip): boolean =>
   alphaVideo === true || (isImageMime(mimeType) && mimeType !== 'image/jpeg')
-
-/** Even, as 4:2:0 wants it. */
-export const even = (value: number) => Math.max(2, Math.round(value / 2) * 2)
 
 /** Otherwise colours lose up to two levels on their way into another matrix. */
 const EXACT = ':flags=bicubic+accurate_rnd+full_chroma_int'
@@ -69,8 +66,7 @@ export function footage(
   const source = sources.footage(clip)
   const finish = ['setsar=1', `format=${format}`]
   if (isImageMime(clip.mimeType)) {
-    const input = graph.video({ source, loopImage: true, durS: 0.01 })
-    return graph.chain(input, [...fit, ...finish, repeated(context, frames)])
+    return graph.chain(graph.still(source), [...fit, ...finish, repeated(context, frames)])
   }
   const { fps } = context.grid
   const hdr = context.options.sourceDims?.[clip.id]?.hdr

@@ -4,7 +4,7 @@ import { clamp, num, roundTo } from '../../model/numbers'
 import type { ClipFrame } from '../../model/types'
 import { FROM_RGBA } from './colourSpace'
 import { frameAt } from '../../model/store/valuesAt'
-import { inARow, openMask, repeated, type ChunkContext, type Layer } from './chunkContext'
+import { inARow, openMask, plain, repeated, type ChunkContext, type Layer } from './chunkContext'
 import { eachLook, looksOf } from './looksOverTime'
 
 /** Coverage, 0..255, of a shape that is inset by some pixels, with a soft edge of one pixel. */
@@ -56,11 +56,8 @@ function insetFilters(frame: ClipFrame | null, { w, h }: Layer): string[] {
   ]
 }
 
-function bordered(
-  { graph, grid }: ChunkContext,
-  { stream, w, h, frames }: Layer,
-  frame: ClipFrame | null,
-): string {
+function bordered(context: ChunkContext, { stream, w, h, frames }: Layer, frame: ClipFrame | null): string {
+  const { graph } = context
   const border = frame ? borderOf(frame, { w, h }) : 0
   if (!frame || border <= 0) return stream
   const [r, g, b] = hexBytes(frame.borderColor || '#ffffff')
@@ -68,12 +65,11 @@ function bordered(
   const color = graph.chain(
     [],
     [
-      `color=black:s=${num(w)}x${num(h)}:r=${num(grid.fps)}`,
-      'trim=end_frame=1',
+      plain(context, 'black', w, h, 1),
       'format=gbrap',
       `geq=r=${num(r)}:g=${num(g)}:b=${num(b)}:a='${ring}'`,
       FROM_RGBA,
-      repeated({ grid }, frames),
+      repeated(context, frames),
     ],
   )
   return graph.chain([stream, color], ['overlay=shortest=1'])
@@ -81,7 +77,7 @@ function bordered(
 
 /** The shape that a clip's frame cuts out of its picture, as an alpha plane. */
 export function frameMask(context: ChunkContext, layer: Layer): string {
-  const { graph, grid } = context
+  const { graph } = context
   const { clip, w, h } = layer
   const masks = framesOf(context, layer).map(({ from, to, clipMs }) => {
     const frame = frameAt(clip, clipMs)
@@ -89,8 +85,7 @@ export function frameMask(context: ChunkContext, layer: Layer): string {
     return graph.chain(
       [],
       [
-        `color=white:s=${num(w)}x${num(h)}:r=${num(grid.fps)}`,
-        'trim=end_frame=1',
+        plain(context, 'white', w, h, 1),
         'format=gray',
         `geq=lum='${coverageExpr(frame, w, h, 0)}'`,
         repeated(context, to - from),

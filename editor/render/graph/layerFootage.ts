@@ -1,4 +1,5 @@
 import { XFADE_NAMES } from '../../model/clipTransitions'
+import { clamp } from '../../model/numbers'
 import type { EditorClip } from '../../model/types'
 import type { LayerCrossing } from '../plan/layers'
 import { fromFrame, inARow, layerTime, openMask, type ChunkContext } from './chunkContext'
@@ -43,7 +44,7 @@ export function layerFootage(
   const end = shown.first + shown.frames
   const coming = crossings.find(({ to }) => to === clip)
   const going = crossings.find(({ from }) => from === clip)
-  const frameWithin = (ms: number, from: number) => Math.min(end, Math.max(from, grid.frameAt(ms)))
+  const frameWithin = (ms: number, from: number) => clamp(grid.frameAt(ms), from, end)
   const aloneFrom = coming ? frameWithin(coming.window.endMs, shown.first) : shown.first
   const aloneTo = going ? frameWithin(going.window.startMs, aloneFrom) : end
 

@@ -31,11 +31,7 @@ const darkenBy =
   (type: string): Look =>
   (context, layer, amount) => {
     const { graph, sources } = context
-    const pattern = graph.video({
-      source: sources.pattern(lookKey(type, amount)),
-      loopImage: true,
-      durS: 0.01,
-    })
+    const pattern = graph.still(sources.pattern(lookKey(type, amount)))
     const size = `${num(layer.w)}x${num(layer.h)}`
     const mask = graph.chain(pattern, ['format=gray', 'negate', `scale=${size.replace('x', ':')}`])
     const black = graph.chain([], [`color=black:s=${size}:r=${num(context.grid.fps)}`, 'format=yuv420p'])
@@ -82,11 +78,7 @@ const looks: Readonly<Record<string, Look>> = {
   scanlines: darkenBy('scanlines'),
   'light-leak'(context, layer, amount) {
     const { graph, sources } = context
-    const pattern = graph.video({
-      source: sources.pattern(lookKey('light-leak', amount)),
-      loopImage: true,
-      durS: 0.01,
-    })
+    const pattern = graph.still(sources.pattern(lookKey('light-leak', amount)))
     const light = graph.chain(pattern, [
       `scale=${num(layer.w)}:${num(layer.h)}`,
       'format=gbrp',

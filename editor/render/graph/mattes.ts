@@ -1,5 +1,4 @@
-import { num } from '../../model/numbers'
-import { repeated, type ChunkContext } from './chunkContext'
+import { plain, repeated, type ChunkContext } from './chunkContext'
 
 /**
  * Where a picture covers what lies behind it. A matte is a picture of its own, white where the other is opaque, so
@@ -19,6 +18,6 @@ export function opaqueMatte(
   frames: number,
   fit: readonly string[] = [],
 ): string {
-  const white = `color=white:s=${num(w)}x${num(h)}:r=${num(context.grid.fps)},trim=end_frame=1`
+  const white = plain(context, 'white', w, h, 1)
   return context.graph.chain([], [white, ...fit, 'format=yuv420p', 'setsar=1', repeated(context, frames)])
 }

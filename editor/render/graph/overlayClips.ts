@@ -1,15 +1,15 @@
 import { isImageMime } from '../../model/media'
 import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
 import { defaultTransform } from '../../model/motion/transform'
-import { num } from '../../model/numbers'
+import { even, num } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
 import { clipTime, layerTime, openMask, type ChunkContext, type Layer } from './chunkContext'
-import { even, fillBox } from './footage'
+import { fillBox } from './footage'
 import { borderOf, framed, frameMask } from './frameMask'
 import { fxRampExprs, type FxRampExprs } from './fxRampExprs'
 import { layerFootage } from './layerFootage'
 import { greyLevels, product } from './levels'
-import { anchorExpr, growthFilters, placed, rotationFilter } from './placing'
+import { anchorExpr, grownAndTurned, growthFilters, placed } from './placing'
 import { shownFrames } from './shownFrames'
 
 const SMALLEST_SCALE = 0.02
@@ -33,7 +33,7 @@ function boxOf({ width, options }: ChunkContext, clip: EditorClip): { w: number;
 export function placeOverlayClip(context: ChunkContext, under: string, clip: EditorClip): string {
   const shown = shownFrames(context, clip)
   if (!shown) return under
-  const { graph, grid, options, span, width, height } = context
+  const { grid, options, span, width, height } = context
   const box = boxOf(context, clip)
   // The border lies around the picture; one that changes lies on it.
   const isFramed = clip.frame || clip.keyframes?.some(({ frame }) => frame)
@@ -60,9 +60,7 @@ export function placeOverlayClip(context: ChunkContext, under: string, clip: Edi
   }
   layer.stream = withAlpha(context, layer, alphas, ramp.alpha)
 
-  const growth = growthOf(context, layer, ramp)
-  const turned = rotationFilter(context, layer, growth?.box ?? box)
-  if (growth || turned) layer.stream = graph.chain(layer.stream, [...(growth?.filters ?? []), turned])
+  layer.stream = grownAndTurned(context, layer, growthOf(context, layer, ramp))
 
   const chunkTime = clipTime(grid, clip, span.from)
   const anchor = anchorExpr(clip, context, chunkTime, transformOf(clip))

@@ -6,7 +6,7 @@ import { clipTime, layerTime, repeated, type ChunkContext, type Layer } from './
 import { FROM_RGBA } from './colourSpace'
 import { fxRampExprs } from './fxRampExprs'
 import { fadeExpr, greyLevels, opacityExpr, product } from './levels'
-import { anchorExpr, growthFilters, placed, rotationFilter } from './placing'
+import { anchorExpr, grownAndTurned, growthFilters, placed } from './placing'
 import { shownFrames } from './shownFrames'
 import { applyTextEffects } from './textEffects'
 
@@ -28,8 +28,7 @@ export function placeOverlayPicture(
   const edge = isMoving ? { x: 0, y: 0 } : { x: Math.abs(patch.x % 2), y: Math.abs(patch.y % 2) }
   const size = { w: evenUp(patch.w + edge.x), h: evenUp(patch.h + edge.y) }
   const { source, x, y } = sources.overlay(place)
-  const input = graph.video({ source, loopImage: true, durS: 0.01 })
-  const stream = graph.chain(input, [
+  const stream = graph.chain(graph.still(source), [
     'format=rgba',
     `crop=${num(patch.w)}:${num(patch.h)}:${num(x)}:${num(y)}:exact=1`,
     `pad=${num(size.w)}:${num(size.h)}:${num(edge.x)}:${num(edge.y)}:black@0`,
@@ -48,8 +47,7 @@ export function placeOverlayPicture(
 
   // The effects of a framed layer are drawn at the size that its entrance gives it.
   const growth = ramp.scale && !patch.role ? growthFilters(ramp.scale, ramp.relMax, layer) : null
-  const turned = rotationFilter(context, layer, growth?.box ?? layer)
-  if (growth || turned) layer.stream = graph.chain(layer.stream, [...(growth?.filters ?? []), turned])
+  layer.stream = grownAndTurned(context, layer, growth)
 
   const chunkTime = clipTime(grid, clip, span.from)
   const moves = fxRampExprs(clip, kind, width, height, chunkTime)

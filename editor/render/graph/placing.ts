@@ -18,11 +18,7 @@ export function placed(
 }
 
 /** Turns a picture about its centre, by keyframes or for good. */
-export function rotationFilter(
-  context: ChunkContext,
-  layer: Layer,
-  box: { w: number; h: number },
-): string | null {
+function rotationFilter(context: ChunkContext, layer: Layer, box: { w: number; h: number }): string | null {
   const { keyframes = [], transform } = layer.clip
   const angleOf = ({ rotateDeg = 0 }: Keyframe) => rotateDeg
   const still = keyframes[0]?.rotateDeg ?? transform?.rotateDeg ?? 0
@@ -47,6 +43,16 @@ export function growthFilters(scale: string, relMax: number, { w, h }: { w: numb
       `pad=${num(box.w)}:${num(box.h)}:'(ow-iw)/2':'(oh-ih)/2':black@0:eval=frame`,
     ],
   }
+}
+
+/** Changes the size of a layer, if there is a growth, and turns it. */
+export function grownAndTurned(
+  context: ChunkContext,
+  layer: Layer,
+  growth: ReturnType<typeof growthFilters> | null,
+): string {
+  const turn = rotationFilter(context, layer, growth?.box ?? layer)
+  return context.graph.chain(layer.stream, [...(growth?.filters ?? []), turn])
 }
 
 /** Where a clip's position lies in the frame, as expressions of clip time. */

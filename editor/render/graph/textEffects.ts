@@ -9,7 +9,7 @@ import { fxDirection, fxStrength } from '../../model/fx/span'
 import { clamp, num } from '../../model/numbers'
 import type { FxSpan } from '../../model/types'
 import type { OverlayPatch } from '../overlayPatch'
-import { clipTime, layerTime, repeated, type ChunkContext, type Layer } from './chunkContext'
+import { clipTime, layerTime, plain, repeated, type ChunkContext, type Layer } from './chunkContext'
 import { FROM_RGBA, TO_RGB, TO_RGBA, TO_YUV } from './colourSpace'
 import { duringSpan } from './duringSpan'
 import { glitchPicture } from './glitch'
@@ -55,7 +55,7 @@ function dissolve(context: ChunkContext, layer: Layer, span: FxSpan, patch: Over
   const [w, h] = [Math.min(layer.w, width), Math.min(layer.h, height)]
   const x = clamp(patch.x, 0, width - w)
   const y = clamp(patch.y, 0, height - h)
-  const noise = graph.video({ source: sources.pattern(NOISE_KEY), loopImage: true, durS: 0.01 })
+  const noise = graph.still(sources.pattern(NOISE_KEY))
   const mask = graph.chain(noise, [
     'format=gray',
     `crop=${num(w)}:${num(h)}:${num(x)}:${num(y)}`,
@@ -85,7 +85,7 @@ function blurAway(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
 
 /** A band of light that crosses the picture once. */
 function shine(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
-  const { graph, grid } = context
+  const { graph } = context
   const { w, h, frames } = layer
   const time = layerTime(context, layer)
   const half = Math.max(8, 0.16 * w)
@@ -94,8 +94,7 @@ function shine(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
   const band = graph.chain(
     [],
     [
-      `color=black:s=${num(Math.ceil(2 * w + 2 * half) + 2)}x${num(h)}:r=${num(grid.fps)}`,
-      'trim=end_frame=1',
+      plain(context, 'black', Math.ceil(2 * w + 2 * half) + 2, h, 1),
       'format=gray',
       `geq=lum='255*exp(-pow((X-${drawnAt})/${num(half, 2)},2))'`,
       repeated(context, frames),

@@ -1,6 +1,6 @@
 import { num } from '../../model/numbers'
 import { xfadeFilter } from '../../model/clipTransitions'
-import { fromFrame, inARow, repeated, type ChunkContext } from './chunkContext'
+import { fromFrame, inARow, plain, repeated, type ChunkContext } from './chunkContext'
 import { TO_RGB, TO_YUV } from './colourSpace'
 import { pictureLevels } from './levels'
 
@@ -61,14 +61,13 @@ const peak = (progress: string) => `(1-abs(2*${progress}-1))`
 const uncovered =
   (map: string, isClosing = false): Transition =>
   (context, { from, to, frames, w, h }) => {
-    const { graph, grid } = context
+    const { graph } = context
     const reached = progressExpr(context, frames)
     const edge = isClosing ? `1-${reached}` : reached
     const mask = graph.chain(
       [],
       [
-        `color=black:s=${num(w)}x${num(h)}:r=${num(grid.fps)}`,
-        'trim=end_frame=1',
+        plain(context, 'black', w, h, 1),
         'format=gray',
         `geq=lum='255*(${map})'`,
         repeated(context, frames),
@@ -85,18 +84,17 @@ const LARGEST_BLOCK = 0.06
 
 /** Blocks that show the colour of their middle: every pixel is fetched from there, along two small maps. */
 const pixelized: Transition = (context, sides) => {
-  const { graph, grid, height } = context
+  const { graph, height } = context
   const { frames, w, h } = sides
   const p = progressExpr(context, frames).replace('(t*', '(T*')
   const half = `floor(round(${num(LARGEST_BLOCK * height, 3)}*${peak(p)})/2)`
   const block = `(2*${half}+1)`
-  const toMiddle = (axis: 'X' | 'Y', size: string) => {
+  const toMiddle = (axis: 'X' | 'Y', size: { w: number; h: number }) => {
     const shift = `128+floor(${axis}/${block})*${block}+${half}-${axis}`
     return graph.chain(
       [],
       [
-        `color=black:s=${size}:r=${num(grid.fps)}`,
-        `trim=end_frame=${num(frames)}`,
+        plain(context, 'black', size.w, size.h, frames),
         'format=gbrp',
         `geq=r='${shift}':g='${shift}':b='${shift}'`,
         `scale=${num(w)}:${num(h)}:flags=neighbor`,
@@ -105,7 +103,7 @@ const pixelized: Transition = (context, sides) => {
     )
   }
   const picture = graph.chain(cutInTheMiddle(context, sides), [TO_RGB])
-  const maps = [toMiddle('X', `${num(w)}x2`), toMiddle('Y', `2x${num(h)}`)]
+  const maps = [toMiddle('X', { w, h: 2 }), toMiddle('Y', { w: 2, h })]
   return graph.chain([picture, ...maps], ['displace=edge=smear', TO_YUV])
 }
 

@@ -47,7 +47,7 @@ function driftingTile(
   const { w, h, frames } = layer
   const source = sources.pattern(tileKey(tile.field))
   const { x, y } = atmosWindowExpr(tile, clock)
-  return graph.chain(graph.video({ source, loopImage: true, durS: 0.01 }), [
+  return graph.chain(graph.still(source), [
     'format=gray',
     `scale=${num(2 * w)}:${num(2 * h)}`,
     'setsar=1',
@@ -68,7 +68,7 @@ export function spotlightStage(context: ChunkContext, layer: Layer, span: FxSpan
   const darkness = (1 - ATMOS_POOLS.spotlight.floor) * strength
 
   // The pool lies still in the middle of a picture of twice the size, and the window moves over that.
-  const mask = graph.chain(graph.video({ source, loopImage: true, durS: 0.01 }), [
+  const mask = graph.chain(graph.still(source), [
     `scale=${num(size)}:${num(size)}`,
     `pad=${num(2 * w)}:${num(2 * h)}:${num(w - size / 2)}:${num(h - size / 2)}:black@0`,
     'format=yuva420p',

@@ -1,5 +1,4 @@
-import { isShape, hasWords, planLayers } from '../plan/layers'
-import { hasLayerEffects } from '../../model/look/layerEffects'
+import { hasFrameEffects, isShape, planLayers } from '../plan/layers'
 import { ensureFontLoaded } from '../../model/text/fonts'
 import type { EditorClip, EditorComposition } from '../../model/types'
 import type { OverlayPatch } from '../overlayPatch'
@@ -23,8 +22,8 @@ export async function drawOverlayPatches(
   onProgress?: OnProgress,
   sizes: OverlaySizes = {},
 ): Promise<OverlayPatch[]> {
-  const { enabled, others } = planLayers(composition)
-  const texts = enabled.filter(hasWords).map(clip => ({ clip, specs: textPatchSpecs(clip, width, height) }))
+  const { enabled, others, texts: textClips } = planLayers(composition)
+  const texts = textClips.map(clip => ({ clip, specs: textPatchSpecs(clip, width, height) }))
   const shapes = enabled.filter(isShape)
   const framed = others.filter(hasFrameEffects)
 
@@ -71,12 +70,4 @@ function textPatch(
   const shadowScale = Math.max(0.5, height / 540)
   const patch = drawTextPatch(spec, (xPct / 100) * width, (yPct / 100) * height, shadowScale)
   return patch && { clipId: clip.id, ...patch }
-}
-
-function hasFrameEffects({ sourceType, frame, keyframes }: EditorClip): boolean {
-  return (
-    sourceType === 'file' &&
-    (hasLayerEffects(frame?.effects) ||
-      Boolean(keyframes?.some(keyframe => hasLayerEffects(keyframe.frame?.effects))))
-  )
 }

@@ -4,8 +4,8 @@ import { hasLayerEffects } from '../../model/look/layerEffects'
 import { frameAt } from '../../model/store/valuesAt'
 import { defaultTransform, transformAt } from '../../model/motion/transform'
 import type { ClipFrame, EditorClip, LayerEffects } from '../../model/types'
-import { installSvgFilter } from '../drawing/canvasFilters'
-import { effectsMargin, effectsSvgFilter } from '../drawing/effectsFilter'
+import { applyEffectsFilter } from '../drawing/canvasFilters'
+import { effectsMargin } from '../drawing/effectsFilter'
 import { shapeOutline } from '../drawing/shapeOutline'
 import { newCanvas, patchOf, RASTER_FILTER_ID, type DrawnPatch } from './drawnPicture'
 import { segmentByLook, type LookSlice } from './segmentByLook'
@@ -74,13 +74,7 @@ function effectPictures(
   ]
   return roles.map(role => {
     const id = `${RASTER_FILTER_ID}-${role}`
-    installSvgFilter(document, id, effectsSvgFilter(id, effects, unitPx, role))
-    const picture = newCanvas(silhouette.width, silhouette.height)
-    const paper = picture.getContext('2d')
-    if (paper) {
-      paper.filter = `url(#${id})`
-      paper.drawImage(silhouette, 0, 0)
-    }
+    const picture = applyEffectsFilter(document, silhouette, effects, unitPx, id, role)
     return { role, ...patchOf(picture, corner, anchor, { startMs, endMs }) }
   })
 }

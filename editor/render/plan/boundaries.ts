@@ -2,7 +2,7 @@ import { fxSpansOfMode } from '../../model/fx/catalog'
 import { clamp } from '../../model/numbers'
 import { clipEndMs } from '../../model/media'
 import type { FrameGrid } from './frameGrid'
-import type { PlanLayers } from './layers'
+import { isFootage, type PlanLayers } from './layers'
 import type { MainSegment } from './mainSegments'
 
 /** Long renders are many short steps, so that a stopped one loses little. */
@@ -26,11 +26,7 @@ export function safeFrames(layers: PlanLayers, segments: readonly MainSegment[],
     if (transition) keepWhole(transition.startMs, transition.endMs)
   }
   for (const { window } of layers.crossings) keepWhole(window.startMs, window.endMs)
-  const pictures = [
-    ...layers.main,
-    ...layers.others.filter(clip => clip.sourceType === 'file'),
-    ...layers.texts,
-  ]
+  const pictures = [...layers.main, ...layers.others.filter(isFootage), ...layers.texts]
   for (const clip of pictures) {
     const { startMs, fadeInMs = 0, fadeOutMs = 0 } = clip
     if (fadeInMs > 0) keepWhole(startMs, startMs + fadeInMs)

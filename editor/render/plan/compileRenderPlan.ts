@@ -1,6 +1,6 @@
 import type { RenderAspect, RenderChunk, RenderPlan } from '../../../bridge/renderPlan'
 import { ASPECT_PRESETS } from '../../model/aspects'
-import { clamp } from '../../model/numbers'
+import { clamp, even } from '../../model/numbers'
 import { machineProfile, videoBitrateFor } from '../../model/renderBudget'
 import type { EditorComposition } from '../../model/types'
 import { buildChunkGraph } from '../graph/chunkGraph'
@@ -113,7 +113,7 @@ function chunksOf(
 
 /** Further versions are as fine as the main one: its shorter side stands for the 1080 of the presets. */
 function aspectsOf({ extraAspects }: EditorComposition, width: number, height: number): RenderAspect[] {
-  const size = (side: number) => Math.max(2, 2 * Math.round((side * Math.min(width, height)) / 1080 / 2))
+  const size = (side: number) => even((side * Math.min(width, height)) / 1080)
   return (extraAspects ?? []).flatMap(wanted => {
     const preset = ASPECT_PRESETS.find(({ key }) => key === wanted)
     return preset ? [{ key: preset.key, width: size(preset.width), height: size(preset.height) }] : []

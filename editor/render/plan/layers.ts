@@ -1,4 +1,5 @@
 import { transitionWindow, type TransitionWindow } from '../../model/clipTransitions'
+import { hasLayerEffects } from '../../model/look/layerEffects'
 import { clipEndMs } from '../../model/media'
 import type { EditorClip, EditorComposition, EditorTrack } from '../../model/types'
 
@@ -33,9 +34,15 @@ export interface LayerCrossing {
 export const isFootage = (clip: EditorClip) => clip.sourceType === 'file'
 export const isShape = (clip: EditorClip) => clip.sourceType === 'shape' && clip.shape !== undefined
 
-export function hasWords({ sourceType, text }: EditorClip): boolean {
+function hasWords({ sourceType, text }: EditorClip): boolean {
   if (sourceType !== 'text' || !text) return false
   return Boolean(text.content.trim()) || Boolean(text.captionAnim?.words.length)
+}
+
+/** Whether footage has shadows or glows on its frame, at any time. */
+export function hasFrameEffects(clip: EditorClip): boolean {
+  const frames = [clip.frame, ...(clip.keyframes ?? []).map(({ frame }) => frame)]
+  return isFootage(clip) && frames.some(frame => hasLayerEffects(frame?.effects))
 }
 
 const byStart = (a: EditorClip, b: EditorClip) => a.startMs - b.startMs

@@ -1,9 +1,8 @@
 import { EXPORT_BLOCKERS } from '../../model/exportBlockers'
-import { hasLayerEffects } from '../../model/look/layerEffects'
 import { shapeDraws } from '../../model/look/shapeStyle'
 import type { EditorClip } from '../../model/types'
 import { patternKeys } from '../graph/patterns'
-import { isFootage, isShape, type PlanLayers } from './layers'
+import { hasFrameEffects, isFootage, isShape, type PlanLayers } from './layers'
 import { footageAddress } from './planParts'
 import type { RenderPlanOptions } from './planOptions'
 
@@ -62,13 +61,11 @@ function missingPictures(layers: PlanLayers, output: Output, options: RenderPlan
   const patches = options.textOverlays ?? []
   const isDrawn = (clip: EditorClip) => patches.some(patch => patch.clipId === clip.id)
   const hasFramePicture = (clip: EditorClip) => patches.some(patch => patch.clipId === clip.id && patch.role)
-  const glows = ({ frame, keyframes }: EditorClip) =>
-    hasLayerEffects(frame?.effects) || keyframes?.some(keyframe => hasLayerEffects(keyframe.frame?.effects))
   const keys = patternKeys({ clips: layers.enabled, ...output })
   const missing = [
     layers.texts.some(clip => !isDrawn(clip)) && 'Text and titles',
     layers.others.some(clip => isShape(clip) && !isDrawn(clip) && shapeDraws(clip)) && 'Shapes',
-    layers.others.some(clip => isFootage(clip) && glows(clip) && !hasFramePicture(clip)) &&
+    layers.others.some(clip => hasFrameEffects(clip) && !hasFramePicture(clip)) &&
       'Shadows and glows on framed layers',
     keys.some(key => !options.patterns?.[key]) && 'Effects that need their pattern drawn',
   ]

@@ -2,6 +2,7 @@ import type { EditorComposition } from '../../model/types'
 import { patternKeys } from '../graph/patterns'
 import { drawOverlayPatches, type OnProgress } from '../pictures/drawOverlayPatches'
 import { compileRenderPlan, outputSize } from '../plan/compileRenderPlan'
+import { planLayers } from '../plan/layers'
 import type { RenderPlanOptions, RenderPlanOutcome } from '../plan/planOptions'
 import { pictureSheets } from './pictureSheets'
 import { probeOverlayDims } from './probeSources'
@@ -28,11 +29,9 @@ export async function prepareRenderPlan(
     })
   }
 
-  const { tracks, clips } = composition
   const { width, height } = outputSize(composition)
-  const hidden = new Set(tracks.filter(({ disabled }) => disabled).map(({ id }) => id))
-  const shown = clips.filter(({ trackId }) => !hidden.has(trackId))
-  const patterns = await rasterizePatterns(patternKeys({ clips: shown, width, height }), width, height)
+  const { enabled } = planLayers(composition)
+  const patterns = await rasterizePatterns(patternKeys({ clips: enabled, width, height }), width, height)
   const sourceDims = await probeOverlayDims(composition)
   const textOverlays = await drawOverlayPatches(composition, width, height, onProgress, sourceDims)
   const sheets = await pictureSheets(textOverlays)

@@ -1,6 +1,7 @@
 import { clipEndMs, isImageMime } from '../../model/media'
+import { clamp } from '../../model/numbers'
 import type { EditorClip } from '../../model/types'
-import type { PlanLayers } from '../plan/layers'
+import { isFootage, type PlanLayers } from '../plan/layers'
 import type { MainSegment } from '../plan/mainSegments'
 
 /** A stretch of the timeline with the sound of one clip, or with silence. */
@@ -24,7 +25,7 @@ function isHeard({ mimeType, muted, hasAudio, volume, keyframes }: EditorClip): 
 
 /** The main layer's sound, cut and crossed where its picture is. */
 export function mainLane(segments: readonly MainSegment[], range: TimeSpan): SoundPiece[] {
-  const inRange = (ms: number) => Math.min(range.toMs, Math.max(range.fromMs, ms))
+  const inRange = (ms: number) => clamp(ms, range.fromMs, range.toMs)
   return segments.flatMap(({ clip, fromMs, toMs, transition }, i) => {
     const before = segments[i - 1]?.transition
     const start = inRange(before?.startMs ?? fromMs)
@@ -43,8 +44,8 @@ export function mainLane(segments: readonly MainSegment[], range: TimeSpan): Sou
 export function otherLanes({ others, music, crossings }: PlanLayers, range: TimeSpan): SoundPiece[][] {
   const lanes: SoundPiece[][] = []
   const laneOf = new Map<EditorClip, SoundPiece[]>()
-  const inRange = (ms: number) => Math.min(range.toMs, Math.max(range.fromMs, ms))
-  const pieces = [...others.filter(clip => clip.sourceType === 'file'), ...music].flatMap(clip => {
+  const inRange = (ms: number) => clamp(ms, range.fromMs, range.toMs)
+  const pieces = [...others.filter(isFootage), ...music].flatMap(clip => {
     const coming = crossings.find(({ to }) => to === clip)
     const going = crossings.find(({ from }) => from === clip)
     // A silent clip also takes its part in a transition: the other one fades.

@@ -1,5 +1,6 @@
 import { getClientId } from '../clientId'
 import { currentEditorShell } from '../editorShell'
+import { inTime } from '../inTime'
 import { VideoEditorApi } from '../videoEditorApi'
 import type { LeaseGrant, LeaseHolder } from '../videoEditorRecords'
 import { conflictIn, holderIn, type SaveConflict } from './conflicts'
@@ -51,17 +52,13 @@ export async function claimLease(
   onLost: (conflict: SaveConflict, lease: EditLease) => void,
 ): Promise<LeaseClaim> {
   const claim = { clientId: getClientId(), deviceLabel: describeThisDevice(), takeover }
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const tooLate = new Promise<null>(resolve => (timer = setTimeout(() => resolve(null), claimLimitMs)))
   try {
-    const answer = await Promise.race([VideoEditorApi.claimProjectLease(orgId, fileId, claim), tooLate])
+    const answer = await inTime(VideoEditorApi.claimProjectLease(orgId, fileId, claim), claimLimitMs)
     if (answer?.data?.grant) return { lease: new EditLease(orgId, fileId, answer.data.grant, onLost) }
     const held = answer && holderIn(answer)
     return held ? { held } : null
   } catch {
     return null
-  } finally {
-    clearTimeout(timer)
   }
 }
 

@@ -1,7 +1,7 @@
 import { FilesApi } from '../filesApi'
 import { VideoEditorApi } from '../videoEditorApi'
 import { compositionHash } from './compositionHash'
-import { isProjectFile } from './projectFiles'
+import { isProjectFile } from '../fileKinds'
 import { StoredList } from './storedList'
 
 /** A draft whose create was sent; it stays until an answer tells what came of it. */

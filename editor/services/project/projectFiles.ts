@@ -1,12 +1,9 @@
-export const PROJECT_EXTENSION = '.tmvx'
-const extensions = /\.(tmvx|tvpx)$/i
+import { stripProjectExtension } from '../fileKinds'
 
-export function isProjectFile(fileName: string): boolean {
-  return extensions.test(fileName)
-}
+export const PROJECT_EXTENSION = '.tmvx'
 
 export function projectNameOf(fileName: string): string {
-  return fileName.replace(extensions, '') || 'Untitled video'
+  return stripProjectExtension(fileName) || 'Untitled video'
 }
 
 /** The extension a project file has, so that a rename never converts it. */

@@ -133,8 +133,7 @@ export class ProjectOpening {
     const urls = { ...known, ...(await this.unlistedUrls(orgId, composition, known)) }
     if (saver !== this.current.saver) return // another project was opened meanwhile
     state.reloading.value = true
-    state.open.value = false
-    await nextTick()
+    await this.current.closeEditor()
     this.show(state.projectName.value, composition, urls)
     await nextTick()
     state.reloading.value = false

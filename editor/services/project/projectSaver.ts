@@ -143,7 +143,7 @@ export class ProjectSaver {
     if (conflict && !this.retired) showConflict(this.options.state, conflict)
   }
 
-  /** Leaves the vault and the cloud as they are until `resume`. */
+  /** Leaves the vault and the cloud as they are until `release`. */
   hold(): void {
     this.held = true
   }
@@ -209,15 +209,11 @@ export class ProjectSaver {
       }
       await this.writeVault(document)
       if (this.retired) return
-      const isNew = !state.projectFileId.value
       const outcome = await this.send(orgId, document)
       if (this.retired) return
       if ('conflict' in outcome) this.stop(outcome.conflict)
       else if ('error' in outcome) this.fail(orgId, payload, outcome.error)
-      else {
-        await this.accept(outcome.saved, document)
-        if (isNew && !this.retired) await this.options.onCreated(orgId, outcome.saved.fileId)
-      }
+      else await this.accept(orgId, outcome.saved, document)
     } catch (failure) {
       const text = failure instanceof Error ? failure.message : ''
       if (!this.retired) this.fail(orgId, payload, text || 'Could not save this project')
@@ -263,6 +259,7 @@ export class ProjectSaver {
   }
 
   private async accept(
+    orgId: string,
     saved: { fileId: string; contentHash?: string; savedAt?: string },
     document: SavedDocument,
   ): Promise<void> {
@@ -288,7 +285,9 @@ export class ProjectSaver {
     if (!draftKey) return
     await forgetVaultCopy(draftKey)
     forgetFirstSave(draftKey)
-    if (!this.retired) state.draftKey.value = null
+    if (this.retired) return
+    state.draftKey.value = null
+    await this.options.onCreated(orgId, saved.fileId)
   }
 
   private fail(orgId: string, payload: PayloadGetter, error: string): void {

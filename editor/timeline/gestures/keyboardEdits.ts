@@ -1,8 +1,12 @@
-import { clipEndMs } from '../../model/media'
 import type { CompositionStore } from '../../model/store'
+import { middleOf } from '../../model/store/placing'
 import type { EditorClip, EditorTrack, FxSpan, Keyframe } from '../../model/types'
 import { rowHeightOf } from '../geometry/rowLayout'
 import { takeKey } from './pointer'
+
+function beside<T extends { id: string }>(row: readonly T[], id: string, direction: number): T | undefined {
+  return row[row.findIndex(one => one.id === id) + direction]
+}
 
 /**
  * Arrow keys do on a focused handle what dragging it does: a frame at a time, ten with Shift. Whole clips move
@@ -28,19 +32,25 @@ export function useKeyboardEdits(comp: CompositionStore) {
     let deltaMs = byMs
     if (clip.trackId === magnetTrackId) {
       // There a clip changes places with its neighbour.
-      const layer = comp.clipsOf(clip.trackId)
-      const neighbour = layer[layer.findIndex(({ id }) => id === clip.id) + Math.sign(byMs)]
+      const neighbour = beside(comp.clipsOf(clip.trackId), clip.id, Math.sign(byMs))
       if (!neighbour) return
-      const middleOf = (of: EditorClip) => (of.startMs + clipEndMs(of)) / 2
       deltaMs = middleOf(neighbour) - middleOf(clip) + Math.sign(byMs)
     }
     comp.commitDragPlan(comp.planDragMove(ids, clip.id, deltaMs, { magnetTrackId, pushNeighbors: true }))
   }
 
+  /** The next layer of the same kind. */
+  function layerBeside(trackId: string, direction: number): EditorTrack | undefined {
+    const kind = comp.trackKindOf(trackId)
+    return beside(
+      comp.composition.tracks.filter(track => track.kind === kind),
+      trackId,
+      direction,
+    )
+  }
+
   function moveToLayer(clip: EditorClip, direction: 1 | -1): void {
-    const kind = comp.trackKindOf(clip.trackId)
-    const layers = comp.composition.tracks.filter(track => track.kind === kind)
-    const target = layers[layers.findIndex(({ id }) => id === clip.trackId) + direction]
+    const target = layerBeside(clip.trackId, direction)
     if (target) comp.moveClipToTrack(clip.id, target.id, clip.startMs)
   }
 
@@ -100,8 +110,7 @@ export function useKeyboardEdits(comp: CompositionStore) {
       const direction = { ArrowUp: -1, ArrowDown: 1 }[event.key]
       if (!direction) return
       takeKey(event)
-      const layers = comp.composition.tracks.filter(({ kind }) => kind === track.kind)
-      const other = layers[layers.findIndex(({ id }) => id === track.id) + direction]
+      const other = layerBeside(track.id, direction)
       const place = direction < 0 ? 'before' : 'after'
       if (other) comp.asOneStep(() => comp.reorderTrackRelative(track.id, other.id, place))
     },

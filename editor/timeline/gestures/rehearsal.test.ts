@@ -1,16 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { seededRandom } from '../../model/fx/random'
 import { createCompositionStore, type CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
 import { rehearseMove, rehearseTrim, type ClipPreviews } from './rehearsal'
-
-/** A row of numbers from 0 to 1 that is the same every time. */
-function seeded(seed: number) {
-  let state = seed * 2654435761
-  return () => {
-    state = (state * 1664525 + 1013904223) % 2 ** 32
-    return state / 2 ** 32
-  }
-}
 
 const LAYERS = ['overlay', 'main', 'sound', 'music'] as const
 
@@ -67,7 +59,7 @@ beforeEach(() => {
 
 test('what a moving clip shows is where it lands, wherever it is dropped', () => {
   for (let seed = 1; seed <= 120; seed++) {
-    const random = seeded(seed)
+    const random = seededRandom(seed)
     const comp = randomProject(random)
     const clip = comp.composition.clips[Math.floor(random() * comp.composition.clips.length)]
     if (!clip) continue
@@ -87,7 +79,7 @@ test('what a moving clip shows is where it lands, wherever it is dropped', () =>
 
 test('what a trim shows is what the clip and its linked sound become', () => {
   for (let seed = 1; seed <= 120; seed++) {
-    const random = seeded(seed)
+    const random = seededRandom(seed)
     const comp = randomProject(random)
     const clip = comp.composition.clips[Math.floor(random() * comp.composition.clips.length)]
     if (!clip) continue

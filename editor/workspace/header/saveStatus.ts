@@ -52,7 +52,7 @@ export function canSave({ saveState, transfers = [] }: Readonly<EditorProps>): b
   return saveState !== undefined && saveState !== 'saving' && !transfers.some(isAwaited)
 }
 
-const files = (count: number) => (count === 1 ? '1 file' : `${count} files`)
+export const files = (count: number) => (count === 1 ? '1 file' : `${count} files`)
 
 export type EditorCloudStatus = 'plain' | 'local' | 'elsewhere' | 'syncing' | 'cloud'
 
@@ -104,7 +104,7 @@ export function cloudTexts(facts: CloudFacts): { icon: string; title: string; te
     case 'elsewhere':
       return {
         icon: 'mdi-laptop-off',
-        title: count === 1 ? '1 file lives on another device' : `${count} files live on another device`,
+        title: `${files(count)} ${count === 1 ? 'lives' : 'live'} on another device`,
         text: `${count === 1 ? 'It was' : 'They were'} added from a computer that kept the footage local. Open this project in Tovu-Mallo on that computer and choose “Make it a cloud project”.`,
       }
     case 'plain':

@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { isAudioMime } from '../../model/media'
 import { currentEditorShell } from '../../services/editorShell'
 import { backoffDelay } from '../../services/project/backoff'
 import { uploadStashed } from '../../services/project/journal/uploadStashed'
@@ -32,7 +33,7 @@ export function useUploadRetries(editor: EditorContext, adoptFileId: (from: stri
       const sinceMs = Date.now() - (lastAttempts.get(grantId) ?? -Infinity)
       if (sinceMs < backoffDelay(attempts)) continue
       lastAttempts.set(grantId, Date.now())
-      const kind = mimeType.startsWith('audio/') ? 'audio' : 'video'
+      const kind = isAudioMime(mimeType) ? 'audio' : 'video'
       const outcome = await uploadStashed(grantId, file => upload(file, kind))
       if ('orgFileId' in outcome) adoptFileId(`local:${grantId}`, outcome.orgFileId)
     }

@@ -1,3 +1,4 @@
+import { isAudioMime } from '../../model/media'
 import type { MediaItem } from '../../model/types'
 import { FilesApi } from '../../services/filesApi'
 import { stashMediaBytes } from '../../services/project/journal/stash'
@@ -47,7 +48,7 @@ export async function keepFile(
   }
   if (!uploadRecording) return { media, isSafe, uploadFailed: false }
 
-  const send = (file: File) => uploadRecording(file, mimeType.startsWith('audio/') ? 'audio' : 'video')
+  const send = (file: File) => uploadRecording(file, isAudioMime(mimeType) ? 'audio' : 'video')
   const sent = stash.ok
     ? await uploadStashed(stash.grantId, send, bytes)
     : await send(new File([bytes], name, { type: mimeType })).catch(() => null)

@@ -8,11 +8,10 @@ import { useEditorMedia } from '../../services/editorMedia'
 import { currentEditorShell } from '../../services/editorShell'
 import { isHeicMime } from '../../services/fileKinds'
 import type { EditorContext } from '../editorContext'
-
+import { inOrder } from '../inOrder'
 import { mediaOf } from '../mediaShelf'
 import type { Notices } from '../notices/useNotices'
 import { isAcceptedFile, isStillFile, probedLengthMs } from './acceptedFiles'
-import { inOrder } from '../inOrder'
 import { keepFile } from './keepingFiles'
 import { placeDropped } from './placing'
 

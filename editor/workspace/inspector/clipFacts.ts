@@ -1,5 +1,6 @@
 import { isAiVisualBlock, isAiVoiceBlock } from '../../model/clipKinds'
 import { isNeutralGrade } from '../../model/look/grade'
+import { isImageMime } from '../../model/media'
 import { isFlatEq } from '../../model/sound/eq'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
@@ -21,7 +22,7 @@ export interface ClipFacts {
 
 export function clipFacts(comp: CompositionStore, clip: EditorClip): ClipFacts {
   const layer = comp.trackKindOf(clip.trackId)
-  const isPicture = clip.mimeType?.startsWith('image/') ?? false
+  const isPicture = isImageMime(clip.mimeType)
   const ownSound = clip.sourceType === 'file' && !isPicture && clip.hasAudio !== false
   const soundSplitOff = comp
     .linkedSetOf(clip.id)

@@ -1,10 +1,10 @@
 import { isImageMime } from '../../model/media'
 import { clipMeanSpeed, sourceTimeAt } from '../../model/timing/speed'
 import type { EditorClip } from '../../model/types'
+import { readVideoFrame } from '../../panels/videoFrame'
 import { playableUrl } from '../../services/mediaAddress'
 
-const LOAD_PATIENCE_MS = 8000
-const SEEK_PATIENCE_MS = 4000
+const PATIENCE = { loadMs: 8000, seekMs: 4000 }
 /** The very last frame of a source can't always be reached. */
 const FROM_END_MS = 50
 
@@ -13,7 +13,10 @@ export async function grabSeedFrame(clip: EditorClip, side: 'left' | 'right'): P
   if (!clip.srcUrl) return null
   const url = playableUrl(clip.srcUrl)
   try {
-    return isImageMime(clip.mimeType) ? await pictureOf(url) : await frameOf(url, seedTimeMs(clip, side))
+    if (isImageMime(clip.mimeType)) return await pictureOf(url)
+    return await readVideoFrame(url, seedTimeMs(clip, side), PATIENCE, video =>
+      drawn(video, video.videoWidth || 1280, video.videoHeight || 720),
+    )
   } catch {
     return null
   }
@@ -31,32 +34,6 @@ async function pictureOf(url: string): Promise<Blob | null> {
   image.src = url
   await image.decode()
   return drawn(image, image.naturalWidth, image.naturalHeight)
-}
-
-async function frameOf(url: string, atMs: number): Promise<Blob | null> {
-  const video = document.createElement('video')
-  Object.assign(video, { muted: true, crossOrigin: 'anonymous', preload: 'auto', src: url })
-  try {
-    await once(video, 'loadeddata', LOAD_PATIENCE_MS)
-    video.currentTime = atMs / 1000
-    // Late, whatever frame is shown will do.
-    await once(video, 'seeked', SEEK_PATIENCE_MS).catch((failure: unknown) => {
-      if (video.error) throw failure
-    })
-    return await drawn(video, video.videoWidth || 1280, video.videoHeight || 720)
-  } finally {
-    video.removeAttribute('src')
-    video.load() // lets go of the file
-  }
-}
-
-function once(video: HTMLVideoElement, event: string, patienceMs: number): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const signal = AbortSignal.timeout(patienceMs)
-    signal.addEventListener('abort', () => reject(new Error(`no "${event}" in time`)), { once: true })
-    video.addEventListener('error', () => reject(new Error('unreadable')), { once: true, signal })
-    video.addEventListener(event, () => resolve(), { once: true, signal })
-  })
 }
 
 function drawn(source: CanvasImageSource, width: number, height: number): Promise<Blob | null> {

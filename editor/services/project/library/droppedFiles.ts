@@ -1,6 +1,6 @@
 import type { MediaItem } from '../../../model/types'
 import { withoutExtension } from '../projectFiles'
-import { uploadOrgFile } from '../uploads/uploadOrgFile'
+import { pendingMediaId, sendMedia } from '../uploads/sendMedia'
 import type { EditorSession } from '../useEditorSession'
 import type { LibraryFolders } from './libraryFolders'
 import { currentOrgId, type LibraryState } from './libraryState'
@@ -28,8 +28,14 @@ export class DroppedFiles {
     const { durationMs, ...format } = await probeDroppedFile(file)
     const srcUrl = URL.createObjectURL(file)
     this.urls.push(srcUrl)
-    const orgFileId = `pending-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
-    this.startUpload(orgId, folderId, file, orgFileId)
+    const orgFileId = pendingMediaId()
+    this.session.beginMediaUpload({ placeholderId: orgFileId, name: file.name })
+    void sendMedia(this.session, {
+      transferId: orgFileId,
+      file,
+      target: () => ({ orgId, folderId }),
+      onSent: () => this.folders.listAnew(folderId),
+    })
     return {
       seed: { orgFileId, srcUrl, mimeType: file.type, durationMs, label: file.name },
       prefill: { name: withoutExtension(file.name), ...format },
@@ -39,22 +45,5 @@ export class DroppedFiles {
   releaseUrls(): void {
     for (const url of this.urls) URL.revokeObjectURL(url)
     this.urls = []
-  }
-
-  private startUpload(orgId: string, folderId: string, file: File, placeholderId: string): void {
-    const { session } = this
-    const upload = async () => {
-      const report = (percent: number) => session.reportMediaUpload(placeholderId, percent)
-      const result = await uploadOrgFile(orgId, file, { scope: 'org', folderId }, report)
-      if (!result.success) {
-        session.failMediaUpload(placeholderId, result.error || 'The server did not say why.')
-        return
-      }
-      session.completeMediaUpload(placeholderId, result.fileId)
-      await this.folders.listAnew(folderId)
-    }
-    session.beginMediaUpload({ placeholderId, name: file.name })
-    session.onRetryMediaUpload(placeholderId, () => void upload())
-    void upload()
   }
 }

@@ -172,5 +172,5 @@ async function firstFailure(requests: (() => Promise<ApiResponse>)[], fallback: 
 
 function failureOf({ status, error }: ApiResponse, fallback: string): Failure {
   if (status >= 200 && status < 300) return null
-  return (status > 0 && scrubErrorMessage(error)) || fallback // without an answer the error is the browser's
+  return (status > 0 && scrubErrorMessage(error)) || fallback // without an answer, what failed says more
 }

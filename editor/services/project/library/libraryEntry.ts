@@ -1,6 +1,7 @@
 import { untitled } from '../sessionState'
 import type { OrgFile, OrgFolder } from '../../filesApi'
-import { isProjectFile, projectNameOf } from '../projectFiles'
+import { isProjectFile } from '../../fileKinds'
+import { projectNameOf } from '../projectFiles'
 
 /** One line of a folder's listing. */
 export interface LibraryEntry {

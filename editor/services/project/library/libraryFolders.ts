@@ -1,7 +1,7 @@
 import type { ApiResponse } from '../../apiResponse'
 import { FilesApi, type OrgFolder } from '../../filesApi'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
-import { isProjectFile } from '../projectFiles'
+import { isProjectFile } from '../../fileKinds'
 import { LibraryCache } from './libraryCache'
 import { libraryItemKey, listingOf, type FolderCrumb } from './libraryEntry'
 import { currentOrgId, type LibraryState } from './libraryState'

@@ -1,4 +1,5 @@
 import type { AspectKey } from '../../../model/types'
+import { inTime } from '../../inTime'
 import { nearestAspectKey, nearestResolution } from '../sourceFormat'
 
 export interface FileFormat {
@@ -22,15 +23,10 @@ export function nearestAspectAndResolution(width: number, height: number) {
 export async function probeDroppedFile(file: File): Promise<FileFormat> {
   if (!isMediaFile(file)) return {}
   const url = URL.createObjectURL(file)
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const tooLate = new Promise<FileFormat>(resolve => (timer = setTimeout(() => resolve({}), longestProbeMs)))
   try {
-    return await Promise.race([
-      /^image\//i.test(file.type) ? probeImage(url) : probeTimed(url, file.type),
-      tooLate,
-    ])
+    const probe = /^image\//i.test(file.type) ? probeImage(url) : probeTimed(url, file.type)
+    return (await inTime(probe, longestProbeMs)) ?? {}
   } finally {
-    clearTimeout(timer)
     URL.revokeObjectURL(url)
   }
 }

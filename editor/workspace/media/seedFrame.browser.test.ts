@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { clipOf, compWith } from '../../model/testing/sampleComp'
+import { frameStats } from '../../panels/colour/pictureStats'
+import { frameNumber, imageDataOf, makeFootage } from '../../preview/testing/stage'
+import { grabSeedFrame } from './seedFrame'
+
+function filmClip(srcUrl: string) {
+  const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 2000, srcUrl, mimeType: 'video/mp4' }])
+  return clipOf(comp, 'M1')
+}
+
+async function numberOf(picture: Blob | null): Promise<number | null> {
+  return picture && frameNumber(imageDataOf(await createImageBitmap(picture), 640, 360))
+}
+
+test('the edge frames of a film can be had, and none of what is no film', async () => {
+  const clip = filmClip(await makeFootage({ seconds: 2, fps: 25 }))
+  expect(await numberOf(await grabSeedFrame(clip, 'right'))).toBe(0)
+  expect(await numberOf(await grabSeedFrame(clip, 'left'))).toBe(48)
+  expect(await frameStats(clip, 1000)).not.toBeNull()
+
+  const broken = filmClip('data:video/mp4,nothing')
+  expect(await grabSeedFrame(broken, 'left')).toBeNull()
+  expect(await frameStats(broken, 1000)).toBeNull()
+})
