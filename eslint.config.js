@@ -23,4 +23,17 @@ export default ts.config(
       'vue/require-default-prop': 'off',
     },
   },
+  {
+    files: ['{shell,cloud,platform}/**/*.ts'],
+    ignores: ['**/*.test.ts', '**/testing/**', 'shell/keepAwake.ts'],
+    rules: {
+      'no-restricted-syntax': [
+        'error',
+        {
+          selector: "Literal[value='-i']",
+          message: 'Start FFmpeg through media/startFfmpeg.ts, which keeps it from opening other files.',
+        },
+      ],
+    },
+  },
 )

@@ -11,7 +11,12 @@ export default defineConfig({
     minify: false,
     sourcemap: true,
     rolldownOptions: {
-      input: { shell: 'shell/main.ts', cloud: 'cloud/main.ts' },
+      input: {
+        shell: 'shell/main.ts',
+        cloud: 'cloud/main.ts',
+        listeningThread: 'cloud/speech/listeningThread.ts',
+        voiceThread: 'cloud/speech/voices/voiceThread.ts',
+      },
       output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
     },
   },

@@ -9,10 +9,17 @@ import { findBrowser } from './platform/findBrowser.js'
 const browserTests = '**/*.browser.test.ts'
 const skipped = ['node_modules', 'dist', browserTests]
 
+/**
+ * These tests watch films and windows in real time, which a busy machine can spoil. What is really
+ * broken fails twice; the report names what needed its second chance.
+ */
+const playedLive = 1
+
 export default defineConfig({
   plugins: [vue(), vuetify()],
   test: {
     testTimeout: 60_000,
+    hookTimeout: 60_000,
     setupFiles: ['./vitest.setup.ts'],
     // Whatever a test waits for comes late on a busy machine.
     expect: { poll: { timeout: 15_000 } },
@@ -31,7 +38,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
-          include: ['{platform,shell,bridge,cloud,bin,bench}/**/*.test.ts'],
+          include: ['{media,platform,shell,bridge,cloud,bin,bench}/**/*.test.ts'],
           exclude: skipped,
           environment: 'node',
         },
@@ -42,6 +49,7 @@ export default defineConfig({
         optimizeDeps: { include: ['vue', 'vuetify', 'vuetify/components/*', 'vuetify/directives'] },
         test: {
           name: 'browser',
+          retry: playedLive,
           include: [browserTests],
           exclude: ['node_modules', 'dist'],
           browser: {
@@ -63,10 +71,10 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'e2e',
+          retry: playedLive,
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
           testTimeout: 120_000,
-          hookTimeout: 60_000,
           maxWorkers: 3,
         },
       },

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { startCloud } from '../cloud/server'
+import { type CloudOptions, startCloud } from '../cloud/server'
 import { type Bench, type Figure, timeMs } from './bench'
 
 const megabyte = 1024 ** 2
@@ -13,12 +13,20 @@ export const benches: Bench[] = [
   { name: 'cloud: upload 1 GB', run: () => withCloud(uploadGigabyte) },
 ]
 
-type Send = <T>(path: string, body: unknown) => Promise<T>
+export type Send = <T>(path: string, body: unknown) => Promise<T>
 
-async function withCloud(measure: (send: Send) => Promise<Figure[]>): Promise<Figure[]> {
+export async function withCloud(
+  measure: (send: Send) => Promise<Figure[]>,
+  options: Partial<CloudOptions> = {},
+): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tovu-bench-'))
   const codes: string[] = []
-  const cloud = await startCloud({ dataFolder: folder, port: 0, print: line => codes.push(line) })
+  const cloud = await startCloud({
+    dataFolder: folder,
+    port: 0,
+    print: line => codes.push(line),
+    ...options,
+  })
   let authorization = ''
   const send = async <T>(path: string, body: unknown): Promise<T> => {
     const headers = { 'content-type': 'application/json', authorization }

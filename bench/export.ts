@@ -4,16 +4,19 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import type { RenderPlan } from '../bridge/renderPlan'
+import { sampleClip, SAMPLE_LAYERS } from '../editor/model/testing/sampleComp'
+import type { EditorComposition } from '../editor/model/types'
 import { h264Encoder, videoCodecArgs } from '../shell/render/codecs'
 import { ffmpeg, runFfmpeg } from '../shell/render/testing/media'
-import { jobsIn, planOf } from '../shell/render/testing/plans'
+import { jobsIn, planOf as plainPlan } from '../shell/render/testing/plans'
 import { bundle } from '../shell/testing/bundle'
 import type { Bench, Figure } from './bench'
+import { planOf } from './render'
 
 const fps = 25
-const clipS = 10
+const clipS = 6
 const names = ['a', 'b', 'c', 'd', 'e', 'f']
-const rounds = 3
+const rounds = 2
 
 async function makeFilms(folder: string): Promise<Record<string, string>> {
   const films: Record<string, string> = {}
@@ -41,11 +44,29 @@ async function makeFilms(folder: string): Promise<Record<string, string>> {
   return films
 }
 
+const cutFilm = (): EditorComposition => ({
+  width: 1920,
+  height: 1080,
+  fps,
+  extraAspects: [],
+  snapMode: false,
+  cloudSync: false,
+  tracks: [...SAMPLE_LAYERS],
+  clips: names
+    .map((name, i) => ({
+      id: `M${i}`,
+      startMs: i * clipS * 1000,
+      durationMs: clipS * 1000,
+      srcUrl: `tovu-local://${name}`,
+      srcDurationMs: (clipS + 1) * 1000,
+    }))
+    .map(sampleClip),
+})
+
 /** A whole export, from the plan to the finished file, beside one command that does the same. */
 async function wholeExport(folder: string): Promise<Figure> {
   const films = await makeFilms(folder)
-  const cuts = names.map(clip => ({ clip, frames: clipS * fps }))
-  const plan = planOf([cuts], { width: 1920, height: 1080, videoBitrate: 12_000_000 })
+  const plan = planOf(cutFilm(), false)
   const encoder = await h264Encoder(ffmpeg)
   const byHand = [
     ...names.flatMap(name => ['-t', String(clipS), '-i', films[name] ?? '']),
@@ -57,14 +78,14 @@ async function wholeExport(folder: string): Promise<Figure> {
   const taken = { ours: Infinity, byHand: Infinity }
   // Taken in turns, so that a busy machine slows both down.
   for (let round = 0; round < rounds; round++) {
-    taken.ours = Math.min(taken.ours, await secondsOf(() => jobs.runLocalRenderPlan(plan)))
+    taken.ours = Math.min(taken.ours, await secondsOf(() => jobs.runLocalRenderPlan(structuredClone(plan))))
     taken.byHand = Math.min(taken.byHand, await secondsOf(() => runFfmpeg(...byHand)))
   }
   return {
-    name: 'whole export, 60 s of 1080p with sound',
+    name: `whole export, ${names.length * clipS} s of 1080p with sound`,
     value: taken.ours,
     unit: 's',
-    budget: taken.byHand * 1.1,
+    budget: taken.byHand * 1.02,
     comparedWith: { name: 'one FFmpeg command by hand', value: taken.byHand },
   }
 }
@@ -83,7 +104,7 @@ async function memoryOfAnHour(folder: string): Promise<Figure> {
     ...['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', clip],
   )
   const chunks = Array.from({ length: 30 }, () => [{ clip: 'small', frames: 120 * fps }])
-  const plan: RenderPlan = planOf(chunks, { width: 64, height: 36 })
+  const plan: RenderPlan = plainPlan(chunks, { width: 64, height: 36, audio: null })
   // A caption every nine seconds or so.
   const caption = execFileSync(ffmpeg, [
     ...['-v', 'error', '-f', 'lavfi', '-i', 'nullsrc=s=240x60,geq=random(1)*255:128:128', '-frames:v', '1'],

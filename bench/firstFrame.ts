@@ -6,7 +6,7 @@ import { runFfmpeg } from '../shell/render/testing/media'
 import { withApplication } from './application'
 import { percentiles, type Bench, type Figure } from './bench'
 
-const clips = 100
+const clips = 40
 const rounds = 5
 
 async function makeFootage(folder: string): Promise<string[]> {
@@ -23,12 +23,12 @@ async function makeFootage(folder: string): Promise<string[]> {
 async function fillProject(page: Page, names: string[]) {
   await page.getByRole('button', { name: 'Create your first project' }).click()
   await page.getByTestId('ave-setup-create').click()
-  await page.getByText('This device').click()
+  await page.getByTestId('elp-this-device').click()
   for (const name of names) {
     await page.keyboard.press('End')
     await page.getByText(name).first().click()
   }
-  await page.getByText('06:40.0').first().waitFor() // all of them, four seconds each
+  await page.getByText('02:40.0').first().waitFor() // all of them, four seconds each
 }
 
 /** From the double click on the tile to a picture of the film on the stage. */
@@ -68,7 +68,7 @@ async function measure(page: Page, names: string[]): Promise<Figure[]> {
   }
   const { median, p95 } = percentiles(taken)
   return [
-    { name: `project tile to first frame, ${clips} clips`, value: median, unit: 'ms', budget: 1500 },
+    { name: `project tile to first frame, ${clips} clips`, value: median, unit: 'ms', budget: 500 },
     { name: 'the slowest of them', value: p95, unit: 'ms' },
   ]
 }

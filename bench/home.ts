@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { cloudOf } from '../e2e/cloud'
 import { withApplication } from './application'
 import type { Bench, Figure } from './bench'
+import { processorTime } from './processorTime'
 
 const projects = 500
 
@@ -57,6 +58,13 @@ async function measure(page: Page, dataDir: string): Promise<Figure[]> {
     await page.waitForTimeout(16)
   }
   const { longTasks } = await page.evaluate(() => window.measured)
+
+  await page.waitForTimeout(1000)
+  const idleMs = 5000
+  const processor = await processorTime(page)
+  const before = await processor('TaskDuration')
+  await page.waitForTimeout(idleMs)
+  const idleLoad = (100 * ((await processor('TaskDuration')) - before)) / idleMs
   return [
     {
       name: `Home, ${projects} projects: answer to tiles`,
@@ -69,6 +77,12 @@ async function measure(page: Page, dataDir: string): Promise<Figure[]> {
       value: Math.max(0, ...longTasks), // shorter ones are not reported
       unit: 'ms',
       budget: 50,
+    },
+    {
+      name: 'Home, background in motion: the page’s share of a core',
+      value: idleLoad,
+      unit: '%',
+      budget: 5,
     },
   ]
 }

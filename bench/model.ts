@@ -18,19 +18,25 @@ function busyProject(): unknown {
     const track = i % LAYERS
     const isText = track < 2
     const keyframes = [0, 400, 900].map(atMs => ({
-      ...{ atMs, xPct: 50 + atMs / 100, yPct: 50, scale: 1 + atMs / 1000, rotateDeg: 0, opacity: 1 },
+      atMs,
+      xPct: 50 + atMs / 100,
+      yPct: 50,
+      scale: 1 + atMs / 1000,
+      rotateDeg: 0,
+      opacity: 1,
       easing: 'ease-in-out',
     }))
     return {
-      ...{ id: `c${i}`, trackId: `t${track}`, sourceType: isText ? 'text' : 'file', label: `Clip ${i}` },
-      ...{
-        startMs: Math.floor(i / LAYERS) * 1000,
-        durationMs: 1000,
-        inMs: 0,
-        volume: 1,
-        muted: false,
-        opacity: 1,
-      },
+      id: `c${i}`,
+      trackId: `t${track}`,
+      sourceType: isText ? 'text' : 'file',
+      label: `Clip ${i}`,
+      startMs: Math.floor(i / LAYERS) * 1000,
+      durationMs: 1000,
+      inMs: 0,
+      volume: 1,
+      muted: false,
+      opacity: 1,
       ...(isText
         ? { text: { content: `Words ${i}`, fontSizePct: 5, xPct: 50, yPct: 80 } }
         : {

@@ -27,7 +27,7 @@ async function run(): Promise<Figure[]> {
   try {
     const page = await browser.newPage({ viewport: { width: 1600, height: 800 } })
     await page.goto(`${server.resolvedUrls?.local[0]}bench/preview/index.html`)
-    await page.waitForFunction('window.measure')
+    await page.waitForFunction('window.measure', null, { timeout: 120_000 }) // the first time, its packages are prepared
     const { costs, seeks, bare, offsets } = await page.evaluate(url => measure(url), video)
     const frame = percentiles(costs)
     const seek = percentiles(seeks)
@@ -35,7 +35,10 @@ async function run(): Promise<Figure[]> {
       { name: 'preview: script per frame, median', value: frame.median, unit: 'ms', budget: 5 },
       { name: 'preview: script per frame, 95 %', value: frame.p95, unit: 'ms' },
       {
-        ...{ name: 'preview: seek shows its frame, median', value: seek.median, unit: 'ms', budget: 150 },
+        name: 'preview: seek shows its frame, median',
+        value: seek.median,
+        unit: 'ms',
+        budget: 150,
         comparedWith: { name: 'a bare video', value: percentiles(bare).median },
       },
       { name: 'preview: seek shows its frame, 95 %', value: seek.p95, unit: 'ms' },

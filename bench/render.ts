@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,15 +6,17 @@ import type { ClipSketch } from '../editor/model/testing/sampleComp'
 import type { EditorComposition } from '../editor/model/types'
 import type { OverlayPatch } from '../editor/render/overlayPatch'
 import { compileRenderPlan } from '../editor/render/plan/compileRenderPlan'
-import type { RenderPlanOptions } from '../editor/render/plan/planOptions'
+import type { RenderPlan } from '../bridge/renderPlan'
 import { madeFootage } from '../editor/render/testing/runPlan'
-import { videoCodecArgs } from '../shell/render/codecs'
-import { inputArgs } from '../shell/render/inputs'
+import { h264Encoder, videoCodecArgs } from '../shell/render/codecs'
+import { ffmpeg, runFfmpeg } from '../shell/render/testing/media'
+import { jobsIn } from '../shell/render/testing/plans'
 import type { Bench, Figure } from './bench'
 
 const CLIPS = 6
-const CLIP_S = 10
-const ROUNDS = 3
+const CLIP_S = 5
+const FILM_S = 12
+const ROUNDS = 2
 
 const film = (i: number) =>
   madeFootage(`bench-1080p-${i}.mp4`, [
@@ -23,12 +24,14 @@ const film = (i: number) =>
       '-f',
       'lavfi',
       '-i',
-      `testsrc2=s=1920x1080:r=30:d=${CLIP_S + 2}`,
+      `testsrc2=s=1920x1080:r=30:d=${FILM_S}`,
       '-vf',
       `hue=h=${i * 50},noise=alls=6:allf=t`,
     ],
     ...['-c:v', 'libx264', '-preset', 'veryfast', '-b:v', '12M', '-pix_fmt', 'yuv420p'],
   ])
+/** The address under which the shell is given a film. */
+const grant = (i: number) => `tovu-local://${i}`
 const picture = () =>
   madeFootage('bench-title.png', [
     '-f',
@@ -39,84 +42,138 @@ const picture = () =>
     '1',
   ])
 
-function composition(withTitle: boolean): { composition: EditorComposition; options: RenderPlanOptions } {
+function titledFilm(): EditorComposition {
   const clips: ClipSketch[] = Array.from({ length: CLIPS }, (_, i) => ({
-    ...{ id: `M${i}`, startMs: i * CLIP_S * 1000, durationMs: CLIP_S * 1000, inMs: 1000 },
-    ...{ srcUrl: film(i), srcDurationMs: (CLIP_S + 2) * 1000 },
-    ...(withTitle && i === 2 && { transitionAfter: { type: 'fade', durationMs: 1000 } }),
+    id: `M${i}`,
+    startMs: i * CLIP_S * 1000,
+    durationMs: CLIP_S * 1000,
+    inMs: 1000,
+    srcUrl: grant(i),
+    srcDurationMs: FILM_S * 1000,
+    ...(i === 2 && { transitionAfter: { type: 'fade', durationMs: 1000 } }),
   }))
-  if (withTitle) clips.push({ id: 'T', startMs: 5000, durationMs: 5000 })
-  const patch: OverlayPatch = {
-    ...{ clipId: 'T', startMs: 5000, endMs: 10_000, x: 510, y: 800, w: 900, h: 160, dx: 0, dy: 0 },
-    data: readFileSync(picture(), 'base64'),
-  }
   return {
-    composition: {
-      ...{ width: 1920, height: 1080, fps: 30, extraAspects: [], snapMode: false, cloudSync: false },
-      tracks: [...SAMPLE_LAYERS],
-      clips: clips.map(sampleClip),
-    },
-    options: {
-      ...(withTitle && { textOverlays: [patch] }),
-      sourceDims: Object.fromEntries(clips.map(clip => [clip.id, { w: 1920, h: 1080 }])),
-      machine: { memoryMiB: 8192, vcpus: 8 },
-    },
+    width: 1920,
+    height: 1080,
+    fps: 30,
+    extraAspects: [],
+    snapMode: false,
+    cloudSync: false,
+    tracks: [...SAMPLE_LAYERS],
+    clips: [...clips, { id: 'T', startMs: 3000, durationMs: 5000 }].map(sampleClip),
   }
 }
 
 /** The same picture as an editor of command lines would make it. */
-function handWritten(withTitle: boolean): string[] {
-  const films = Array.from({ length: CLIPS }, (_, i) => film(i))
-  const crossed = withTitle ? 0.5 : 0
-  const inputs = films.flatMap((path, i) => {
-    const length = CLIP_S + (i === 2 || i === 3 ? crossed : 0)
-    return ['-ss', String(i === 3 ? 1 - crossed : 1), '-t', String(length), '-i', path]
+function titledByHand(): string[] {
+  const inputs = Array.from({ length: CLIPS }, (_, i) => {
+    const length = CLIP_S + (i === 2 || i === 3 ? 0.5 : 0)
+    return ['-ss', i === 3 ? '0.5' : '1', '-t', String(length), '-i', film(i)]
   })
-  const labels = (from: number, to: number) =>
-    films
-      .slice(from, to)
-      .map((_, i) => `[${from + i}:v]`)
-      .join('')
-  if (!withTitle) return [...inputs, '-filter_complex', `${labels(0, 6)}concat=n=6[v]`]
   const graph =
-    `${labels(0, 2)}concat=n=2[a];[2:v][3:v]xfade=duration=1:offset=9.5,settb=AVTB[b];` +
-    `[a][b][4:v][5:v]concat=n=4[c];[c][6:v]overlay=510:800:enable='between(t,5,10)'[v]`
-  return [...inputs, '-i', picture(), '-filter_complex', graph]
+    `[0:v][1:v]concat=n=2[a];[2:v][3:v]xfade=duration=1:offset=4.5,settb=AVTB[b];` +
+    `[a][b][4:v][5:v]concat=n=4[c];[c][6:v]overlay=510:800:enable='between(t,3,8)'[v]`
+  return [...inputs.flat(), '-i', picture(), '-filter_complex', graph, '-map', '[v]']
 }
 
-function seconds(cwd: string, args: readonly string[]): number {
+const CUTS = 40
+const CUT_S = 0.5
+const startS = (i: number) => 1 + (i % 15) * CUT_S
+
+/** Every fifth cut has a transition, every fourth clip a title. */
+function livelyFilm(): EditorComposition {
+  const clips: ClipSketch[] = Array.from({ length: CUTS }, (_, i) => ({
+    id: `M${i}`,
+    startMs: i * CUT_S * 1000,
+    durationMs: CUT_S * 1000,
+    inMs: startS(i) * 1000,
+    srcUrl: grant(i % CLIPS),
+    srcDurationMs: FILM_S * 1000,
+    ...(i % 5 === 0 && { transitionAfter: { type: 'fade', durationMs: 200 } }),
+  }))
+  const titles = clips
+    .filter((_, i) => i % 4 === 0)
+    .map(({ startMs }, i) => ({ id: `T${i}`, startMs, durationMs: CUT_S * 1000 }))
+  return {
+    width: 1280,
+    height: 720,
+    fps: 30,
+    extraAspects: [],
+    snapMode: false,
+    cloudSync: false,
+    tracks: [...SAMPLE_LAYERS],
+    clips: [...clips, ...titles].map(sampleClip),
+  }
+}
+
+function joinByHand(folder: string): string[] {
+  const pieces = Array.from(
+    { length: CUTS },
+    (_, i) => `file '${film(i % CLIPS)}'\ninpoint ${startS(i)}\noutpoint ${startS(i) + CUT_S}`,
+  )
+  const list = join(folder, 'pieces.txt')
+  writeFileSync(list, pieces.join('\n'))
+  return ['-f', 'concat', '-safe', '0', '-i', list, '-s', '1280x720', '-an']
+}
+
+export function planOf(composition: EditorComposition, excludeAudio = true): RenderPlan {
+  const { width, height, clips } = composition
+  const data = readFileSync(picture(), 'base64')
+  const place = { x: (width - 900) / 2, y: height - 280, w: 900, h: 160, dx: 0, dy: 0 }
+  const textOverlays = clips
+    .filter(({ sourceType }) => sourceType === 'text')
+    .map(({ id, startMs, durationMs }): OverlayPatch => ({
+      clipId: id,
+      startMs,
+      endMs: startMs + durationMs,
+      data,
+      ...place,
+    }))
+  const { plan, reasons } = compileRenderPlan(composition, {
+    textOverlays,
+    excludeAudio,
+    machine: { memoryMiB: 8192, vcpus: 8 },
+    sourceDims: Object.fromEntries(clips.map(({ id }) => [id, { w: 1920, h: 1080 }])),
+  })
+  if (!plan) throw new Error(reasons.join('; '))
+  return plan
+}
+
+async function secondsOf(work: () => Promise<unknown>): Promise<number> {
   const start = performance.now()
-  const codec = videoCodecArgs('mp4', 12_000_000, 'libx264')
-  execFileSync('ffmpeg', ['-v', 'error', '-y', ...args, ...codec, join(cwd, 'out.mp4')], { cwd })
+  await work()
   return (performance.now() - start) / 1000
 }
 
-async function compare(name: string, budget: number, withTitle: boolean): Promise<Figure> {
+interface Comparison {
+  name: string
+  composition: EditorComposition
+  byHand: (folder: string) => string[]
+  byHandName: string
+  budget: number
+}
+
+/** From the plan to the finished file, beside a command that ends in the same way. */
+async function compare({ name, composition, byHand, byHandName, budget }: Comparison): Promise<Figure> {
   const folder = mkdtempSync(join(tmpdir(), 'tovu-bench-'))
   try {
-    const { composition: project, options } = composition(withTitle)
-    const { plan, reasons } = compileRenderPlan(project, options)
-    const chunk = plan?.chunks[0]
-    if (!plan || !chunk) throw new Error(reasons.join('; '))
-    const paths = plan.sources.map(({ url }) => url ?? picture())
-    writeFileSync(join(folder, 'graph'), chunk.filterComplex)
-    const ours = [
-      ...inputArgs(plan, paths, chunk.inputs),
-      '-filter_complex_script',
-      'graph',
-      '-map',
-      chunk.out,
-    ]
-    const byHand = [...handWritten(withTitle), '-map', '[v]']
+    const plan = planOf(composition)
+    const films = Array.from({ length: CLIPS }, (_, i) => [String(i), film(i)])
+    const jobs = jobsIn(folder, Object.fromEntries(films) as Record<string, string>)
+    const codec = videoCodecArgs('mp4', plan.videoBitrate, await h264Encoder(ffmpeg))
+    const command = [...byHand(folder), ...codec, join(folder, 'by-hand.mp4')]
+    const taken = { ours: Infinity, byHand: Infinity }
     // Taken in turns, so that a busy machine slows both down.
-    const taken = Array.from(
-      { length: ROUNDS },
-      () => [seconds(folder, ours), seconds(folder, byHand)] as const,
-    )
-    const least = (which: 0 | 1) => Math.min(...taken.map(times => times[which]))
+    for (let round = 0; round < ROUNDS; round++) {
+      taken.ours = Math.min(taken.ours, await secondsOf(() => jobs.runLocalRenderPlan(structuredClone(plan))))
+      taken.byHand = Math.min(taken.byHand, await secondsOf(() => runFfmpeg(...command)))
+    }
     return {
-      ...{ name, value: least(0), unit: 's', budget: least(1) * budget },
-      comparedWith: { name: 'one FFmpeg command by hand', value: least(1) },
+      name,
+      value: taken.ours,
+      unit: 's',
+      budget: taken.byHand * budget,
+      comparedWith: { name: byHandName, value: taken.byHand },
     }
   } finally {
     rmSync(folder, { recursive: true })
@@ -127,8 +184,20 @@ export const benches: Bench[] = [
   {
     name: 'render',
     run: async () => [
-      await compare('60 s of 1080p, plain cuts', 1.1, false),
-      await compare('60 s of 1080p, title and cross-fade', 1.25, true),
+      await compare({
+        name: '30 s of 1080p, title and cross-fade',
+        composition: titledFilm(),
+        byHand: titledByHand,
+        byHandName: 'one FFmpeg command by hand',
+        budget: 0.8,
+      }),
+      await compare({
+        name: `${CUTS} cuts, ${CUTS / 5} transitions, ${CUTS / 4} titles`,
+        composition: livelyFilm(),
+        byHand: joinByHand,
+        byHandName: 'a plain join of the pieces',
+        budget: 1.25,
+      }),
     ],
   },
 ]

@@ -9,7 +9,13 @@ for (const load of Object.values(modules)) {
   for (const bench of (await load()).benches ?? []) {
     if (wanted.length > 0 && !wanted.some(word => bench.name.includes(word))) continue
     console.log(`Measuring ${bench.name}…`)
-    rows.push(...(await bench.run()).map(row))
+    try {
+      rows.push(...(await bench.run()).map(row))
+    } catch (error) {
+      console.error(error)
+      rows.push({ figure: bench.name, measured: 'FAILED', budget: '', ratio: '' })
+      process.exitCode = 1 // the others are measured all the same
+    }
   }
 }
 console.table(rows)
@@ -20,11 +26,14 @@ function row(figure: Figure): Record<string, string> {
   return {
     figure: figure.name,
     measured: `${rounded(value)} ${unit}`,
-    budget: budget === undefined ? '' : `${atLeast ? '≥' : '≤'} ${budget} ${unit}${kept ? '' : '  MISSED'}`,
+    budget:
+      budget === undefined
+        ? ''
+        : `${atLeast ? '≥' : '≤'} ${rounded(budget)} ${unit}${kept ? '' : '  MISSED'}`,
     ratio: comparedWith ? `${rounded(value / comparedWith.value)} × ${comparedWith.name}` : '',
   }
 }
 
 function rounded(value: number): string {
-  return value >= 100 ? value.toFixed(0) : value.toPrecision(3)
+  return value >= 100 ? value.toFixed(0) : String(Number(value.toPrecision(3)))
 }

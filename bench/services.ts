@@ -1,5 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { nextTick } from 'vue'
+import { CompositionChanges } from '../editor/model/compositionChanges'
 import { createCompositionStore, type CompositionStore } from '../editor/model/store'
 import { installEditorShell, type ProjectVault } from '../editor/services/editorShell'
 import { useEditorSession } from '../editor/services/project/useEditorSession'
@@ -11,14 +13,16 @@ const mediaCount = 40
 /** Films with keyframes, a grade and an effect each. */
 function longProject() {
   const clips = Array.from({ length: clipCount }, (_, index) => ({
-    ...{
-      id: `c${index}`,
-      trackId: 'main',
-      sourceType: 'file',
-      label: `Clip ${index}`,
-      mimeType: 'video/mp4',
-    },
-    ...{ orgFileId: `f${index % mediaCount}`, startMs: index * 1000, durationMs: 1000, inMs: 0, volume: 1 },
+    id: `c${index}`,
+    trackId: 'main',
+    sourceType: 'file',
+    label: `Clip ${index}`,
+    mimeType: 'video/mp4',
+    orgFileId: `f${index % mediaCount}`,
+    startMs: index * 1000,
+    durationMs: 1000,
+    inMs: 0,
+    volume: 1,
     keyframes: [0, 400, 900].map(atMs => ({ atMs, xPct: 50 + atMs / 100, scale: 1, easing: 'ease-in-out' })),
     color: {
       exposure: 0.2,
@@ -37,7 +41,9 @@ function longProject() {
 /** A cloud that answers at once, so that only the editor's own work is measured. */
 async function startCloudStub() {
   const media = Array.from({ length: mediaCount }, (_, index) => ({
-    ...{ orgFileId: `f${index}`, streamPath: `/media/${index}`, mimeType: 'video/mp4' },
+    orgFileId: `f${index}`,
+    streamPath: `/media/${index}`,
+    mimeType: 'video/mp4',
   }))
   const project = { projectName: 'Long', composition: longProject(), media }
   const answers = new Map(['p0', 'p1'].map(fileId => [fileId, JSON.stringify({ fileId, ...project })]))
@@ -58,10 +64,12 @@ async function startCloudStub() {
 
 const vault: ProjectVault = {
   write: () => new Promise(resolve => setImmediate(resolve, true)), // the shell answers in a later task
+  add: () => new Promise(resolve => setImmediate(resolve, true)),
   read: async () => null,
   revisions: async () => [],
   marker: async () => undefined,
   unclean: async () => [],
+  kept: async () => [],
   forget: async () => undefined,
 }
 
@@ -95,6 +103,7 @@ async function run(): Promise<Figure[]> {
       comp.updateClip('c1', { opacity: save / 30 })
       blocks.push(await longestBlockMs(() => saveOnce(comp)))
     }
+    const steadyMs = await steadyEditing(comp)
     return [
       { name: 'open a project of 500 clips, services', value: open.median, unit: 'ms', budget: 300 },
       {
@@ -102,6 +111,12 @@ async function run(): Promise<Figure[]> {
         value: percentiles(copies).median,
         unit: 'ms',
         budget: 10,
+      },
+      {
+        name: 'steady editing of 500 clips, saving per second',
+        value: steadyMs,
+        unit: 'ms',
+        budget: 1,
       },
       {
         name: 'autosave 500 clips, longest block',
@@ -131,6 +146,31 @@ async function saveOnce(comp: CompositionStore): Promise<void> {
   const session = useEditorSession()
   session.queueSave('org', () => comp.snapshotForSave())
   await session.flushSave('org')
+}
+
+/** What a minute of edits without a pause costs the page in copies and saves, for each second of it. */
+async function steadyEditing(comp: CompositionStore): Promise<number> {
+  const session = useEditorSession()
+  const changes = new CompositionChanges(comp.composition, () => {})
+  let busyMs = 0
+  for (let step = 0; step < 300; step++) {
+    comp.updateClip(`c${step}`, { opacity: Math.random() })
+    await nextTick()
+    const startMs = performance.now()
+    session.queueSave('org', () => comp.snapshotForSave(), changes.take())
+    busyMs += performance.now() - startMs
+    if (step % 100 === 99) busyMs += await busyDuring(() => session.flushSave('org'))
+  }
+  changes.stop()
+  return busyMs / 60
+}
+
+/** Processor time of this thread; the stubs' own share is small. */
+async function busyDuring(work: () => Promise<void>): Promise<number> {
+  const before = process.cpuUsage()
+  await work()
+  const { user, system } = process.cpuUsage(before)
+  return (user + system) / 1000
 }
 
 /** The longest time during the work in which nothing else could run. */

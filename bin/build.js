@@ -15,7 +15,7 @@ const targets = [
   },
   {
     name: 'node',
-    from: ['shell', 'platform', 'bridge', 'cloud', 'vite.node.config.ts', 'package-lock.json'],
+    from: ['shell', 'platform', 'media', 'bridge', 'cloud', 'vite.node.config.ts', 'package-lock.json'],
     command: [vite, 'build', '--logLevel', 'warn', '--config', 'vite.node.config.ts'],
   },
 ]

@@ -7,17 +7,20 @@ const steps = [
   ['model'],
   ['services', 'menus'],
   ['render', 'files', 'account'],
-  ['timeline', 'preview', 'panels', 'media-tools', 'auth'],
+  ['timeline', 'preview', 'panels', 'auth'],
+  ['media-tools'],
   ['workspace', 'home'],
-  ['host', 'agent'],
+  ['host'],
+  ['agent'],
 ]
 
 /** Which other rooms a top-level room may import; rooms not listed (tests, tools) are free. */
 const mayImport = {
   bridge: [],
   platform: [],
-  cloud: [],
-  shell: ['bridge', 'platform'],
+  media: [],
+  cloud: ['media'],
+  shell: ['bridge', 'platform', 'media'],
   editor: ['bridge'],
   page: ['bridge', 'editor'],
 }

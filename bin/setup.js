@@ -10,12 +10,13 @@ const stamp = join(root, 'node_modules', '.tovu-packages')
 
 /** Makes a machine that has only Node ready. Does nothing when everything is there. */
 export function setUp() {
-  installPackages()
-  installPrograms()
+  const isNew = installPackages()
+  installPrograms(isNew)
 }
 
+/** Answers whether anything was installed. */
 function installPackages() {
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === packagesWanted()) return
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === packagesWanted()) return false
   console.log('Installing packages…')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
   const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
@@ -23,6 +24,7 @@ function installPackages() {
   const run = spawnSync(npm, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
   if (run.status !== 0) stop('The packages could not be installed. The lines above say why.')
   writeFileSync(stamp, packagesWanted())
+  return true
 }
 
 /** Names the locked versions and the Node they were built for. */
@@ -52,8 +54,20 @@ if (process.platform === 'linux') {
   programs.push({ what: 'the file dialogs', found: () => findOnPath(['zenity']), apt: 'zenity' })
 }
 
-function installPrograms() {
-  const missing = programs.filter(program => !program.found())
+/** Without these the application works, and its screens say what is missing. */
+const niceToHave = [
+  {
+    what: 'speech recognition for captions',
+    found: () => findOnPath(['pocketsphinx_batch']),
+    apt: 'pocketsphinx',
+    brew: 'cmu-pocketsphinx',
+  },
+]
+
+/** What is nice to have is looked for only on a new machine, so that it delays no other start. */
+function installPrograms(isNew) {
+  const wanted = isNew ? [...programs, ...niceToHave] : programs
+  const missing = wanted.filter(program => !program.found())
   if (missing.length === 0) return
   const mayInstall = process.getuid?.() === 0 && findOnPath(['apt-get'])
   if (mayInstall) {
@@ -62,7 +76,12 @@ function installPrograms() {
     const apt = args =>
       spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'], env })
     apt(['update'])
-    apt(['install', '-y', ...missing.map(program => program.apt)])
+    for (const program of missing) apt(['install', '-y', program.apt]) // one that can't be had stops no other
+  }
+  const toAdd = missing.filter(program => niceToHave.includes(program) && !program.found())
+  for (const { what, apt, brew } of toAdd) {
+    const command = { linux: `sudo apt-get install ${apt}`, darwin: `brew install ${brew}` }[process.platform]
+    if (command) console.log(`To have ${what}: ${command}`)
   }
   const stillMissing = programs.filter(program => !program.found())
   if (stillMissing.length === 0) return

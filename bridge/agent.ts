@@ -27,6 +27,8 @@ export type AgentAnswer =
 /** A finished render that the assistant wants written to a place it names. */
 export interface SaveOutputRequest {
   destinationPath: string
+  /** Only tells whether a file may be written there. */
+  checkOnly?: boolean
   sourcePath?: string
   source?: { url: string; headers?: Record<string, string> }
 }

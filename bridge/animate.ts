@@ -50,6 +50,12 @@ export type AnimateRenderResult =
 
 export type AnimateFrameResult = { ok: true; dataUrl: string } | Refused
 
+/** A medium that only the page has. */
+export interface LentMedia {
+  data: Uint8Array
+  name: string
+}
+
 /** A chat message for the assistants that listen on the channel. */
 export interface ChannelMessage {
   text: string
@@ -62,6 +68,7 @@ export interface AnimateCalls {
   'tovu:animate-render': (request: AnimateRenderRequest) => AnimateRenderResult
   'tovu:animate-frame': (request: AnimateFrameRequest) => AnimateFrameResult
   'tovu:animate-cancel': () => void
+  'tovu:animate-lend': (media: LentMedia) => LocalMediaFile | null
   'tovu:animate-relink': (clipId: string) => LocalMediaFile | null
   'tovu:animate-channel-push': (message: ChannelMessage) => { listeners: number }
   'tovu:animate-channel-listeners': () => number
@@ -76,6 +83,8 @@ export interface AnimateMethods {
   render: AskWithProgress<AnimateCalls['tovu:animate-render'], AnimateProgress>
   frame: Ask<AnimateCalls['tovu:animate-frame']>
   cancel: Ask<AnimateCalls['tovu:animate-cancel']>
+  /** Until the application ends, animations find it at the address that is answered. */
+  lend: Ask<AnimateCalls['tovu:animate-lend']>
   /** The clip's newest rendered footage, granted afresh. */
   relink: Ask<AnimateCalls['tovu:animate-relink']>
   channelPush: Ask<AnimateCalls['tovu:animate-channel-push']>

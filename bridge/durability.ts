@@ -44,9 +44,19 @@ export interface VaultWrite {
   sync?: VaultSyncMark
 }
 
+/** A line behind the copy, for what changed since it was written. The next copy takes such lines away. */
+export interface VaultAdd {
+  key: string
+  line: string
+}
+
 export interface VaultCopy {
   json: string
   meta: VaultMeta
+  /** The lines behind it. */
+  added?: string
+  /** The newest copy is damaged or gone; this is the one before it. */
+  isRevision?: boolean
 }
 
 export interface VaultRevision {
@@ -67,10 +77,12 @@ export interface DurabilityCalls {
   'tovu:stash-list': () => StashEntry[]
   'tovu:regrant-stash': (relPaths: string[]) => (LocalMediaFile | null)[]
   'tovu:vault-write': (copy: VaultWrite) => boolean
+  'tovu:vault-add': (addition: VaultAdd) => boolean
   'tovu:vault-read': (key: string) => VaultCopy | null
   'tovu:vault-revisions': (key: string) => VaultRevision[]
   'tovu:vault-marker': (marker: { key: string; open: boolean; projectName?: string }) => void
   'tovu:vault-unclean': () => UncleanProject[]
+  'tovu:vault-kept': () => UncleanProject[]
   'tovu:vault-forget': (key: string) => void
 }
 
@@ -85,10 +97,13 @@ export interface DurabilityMethods {
    */
   regrantStash: Ask<DurabilityCalls['tovu:regrant-stash']>
   vaultWrite: Ask<DurabilityCalls['tovu:vault-write']>
+  vaultAdd: Ask<DurabilityCalls['tovu:vault-add']>
   vaultRead: Ask<DurabilityCalls['tovu:vault-read']>
   /** Newest first. */
   vaultRevisions: Ask<DurabilityCalls['tovu:vault-revisions']>
   vaultMarker: Ask<DurabilityCalls['tovu:vault-marker']>
   vaultUnclean: Ask<DurabilityCalls['tovu:vault-unclean']>
+  /** All projects with a copy on this device. */
+  vaultKept: Ask<DurabilityCalls['tovu:vault-kept']>
   vaultForget: Ask<DurabilityCalls['tovu:vault-forget']>
 }

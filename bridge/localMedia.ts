@@ -18,7 +18,8 @@ export interface ParkedFiles {
 
 export interface LocalMediaCalls {
   'tovu:pick-local-media': () => LocalMediaFile[]
-  'tovu:forget-local-media': () => void
+  'tovu:forget-local-media': (person?: string) => void
+  'tovu:give-back-local-media': (person: string) => void
   'tovu:regrant-local-media': (paths: string[]) => (LocalMediaFile | null)[]
   'tovu:grant-dropped-media': (files: string[] | ParkedFiles) => (LocalMediaFile | null)[]
 }
@@ -26,8 +27,10 @@ export interface LocalMediaCalls {
 export interface LocalMediaMethods {
   /** The "Add media" dialog; empty when cancelled. */
   pickLocalMedia: Ask<LocalMediaCalls['tovu:pick-local-media']>
-  /** Revokes every grant, at sign-out. */
+  /** Revokes every grant, at sign-out. Those of a named person can be given back to them. */
   forgetLocalMedia: Ask<LocalMediaCalls['tovu:forget-local-media']>
+  /** For a person who signs in again: their projects find the media on this device as before. */
+  giveBackLocalMedia: Ask<LocalMediaCalls['tovu:give-back-local-media']>
   /** One answer for each of the first 500 paths. */
   regrantLocalMedia: Ask<LocalMediaCalls['tovu:regrant-local-media']>
   /** One answer for each of the first 200 paths. */

@@ -16,6 +16,12 @@ export type RenderEvent =
 
 export type RenderPauseCode = 'user' | 'disk-full' | 'source-missing' | 'network'
 
+/**
+ * Of a finished video: the person has it elsewhere, or wants to see it no more. Once both hold, the shell's copy is
+ * deleted; without "saved" it stays.
+ */
+export type RenderAcknowledgement = 'saved' | 'dismissed'
+
 export interface RenderVariant {
   key: RenderAspect['key']
   path: string
@@ -109,7 +115,7 @@ export interface LocalRenderCalls {
   'tovu:local-render-plan': (plan: RenderPlan) => RenderPlanAnswer
   'tovu:local-render-status': () => LocalRenderStatus | null
   'tovu:local-render-attach': () => AttachAnswer
-  'tovu:local-render-ack': (id: string) => void
+  'tovu:local-render-ack': (id: string, what?: RenderAcknowledgement) => void
   'tovu:local-render-pause': () => void
   'tovu:local-render-resume': () => void
   'tovu:local-render-pending': () => PendingRender | null

@@ -65,7 +65,10 @@ export interface RenderInput {
   durS?: number
   /** A still picture, repeated at the plan's rate; `seekS` and `decoder` don't apply. */
   loopImage?: boolean
+  /** The one that reads transparency; the shell takes its neighbour for films of the older kind. */
   decoder?: 'libvpx-vp9'
+  /** A picture that moves: it is repeated as often as its file says, which mostly is for ever. */
+  animated?: boolean
 }
 
 export interface RenderAudioGraph {
@@ -120,6 +123,8 @@ export const RENDER_FILTERS: readonly string[] = [
     'aformat',
     'aresample',
     'atempo',
+    'asetrate',
+    'asplit',
     'asendcmd',
   ],
   ...[

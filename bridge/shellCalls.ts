@@ -5,7 +5,10 @@ import type { CaptureCalls } from './capture'
 import type { DurabilityCalls } from './durability'
 import type { FileCalls, FilePushes } from './files'
 import type { LocalMediaCalls } from './localMedia'
+import type { LocalOwnerCalls } from './localOwner'
 import type { LocalRenderCalls, LocalRenderPushes } from './localRender'
+import type { MediaLookCalls } from './mediaLook'
+import type { RecordingCalls } from './recording'
 import type { UpdateCalls, UpdatePushes } from './updates'
 import type { WindowCalls, WindowPushes } from './windows'
 
@@ -15,7 +18,10 @@ export interface ShellCalls
     AppCalls,
     WindowCalls,
     LocalMediaCalls,
+    LocalOwnerCalls,
+    MediaLookCalls,
     CaptureCalls,
+    RecordingCalls,
     LocalRenderCalls,
     FileCalls,
     AnimateCalls,

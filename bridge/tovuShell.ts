@@ -7,7 +7,10 @@ import type { DurabilityMethods } from './durability'
 import type { FileMethods } from './files'
 import type { PageHost } from './host'
 import type { LocalMediaMethods } from './localMedia'
+import type { LocalOwnerMethods } from './localOwner'
 import type { LocalRenderMethods } from './localRender'
+import type { MediaLookMethods } from './mediaLook'
+import type { RecordingMethods } from './recording'
 import type { ShellCalls, ShellPushes } from './shellCalls'
 import type { UpdateMethods } from './updates'
 import type { WindowMethods } from './windows'
@@ -18,7 +21,10 @@ export interface TovuShell
     AppMethods,
     WindowMethods,
     LocalMediaMethods,
+    LocalOwnerMethods,
+    MediaLookMethods,
     CaptureMethods,
+    RecordingMethods,
     LocalRenderMethods,
     FileMethods,
     DurabilityMethods,
@@ -94,6 +100,10 @@ export function createTovuShell(
     onStoreChanged: hearing('tovu:store-changed'),
     displaySignature: () => displaySignature,
 
+    localOwner: asking('tovu:local-owner'),
+    signInLocalOwner: asking('tovu:sign-in-local-owner'),
+    lookIntoMedia: asking('tovu:look-into-media'),
+
     onOpenProjectFile: fn => {
       const stop = hear('tovu:open-project-file', fn)
       send('tovu:open-project-ready')
@@ -106,6 +116,7 @@ export function createTovuShell(
     onMenuSave: hearingOnly('tovu:menu-save'),
     onMenuCommand: hearing('tovu:menu-command'),
     newWindow: asking('tovu:new-window'),
+    quit: asking('tovu:quit'),
     openExternal: asking('tovu:open-external'),
     onDeepLink: fn => {
       const stop = hear('tovu:deep-link', fn)
@@ -125,6 +136,7 @@ export function createTovuShell(
 
     pickLocalMedia: asking('tovu:pick-local-media'),
     forgetLocalMedia: asking('tovu:forget-local-media'),
+    giveBackLocalMedia: asking('tovu:give-back-local-media'),
     regrantLocalMedia: asking('tovu:regrant-local-media'),
     grantLocalPaths: paths => ask('tovu:grant-dropped-media', paths),
     grantDroppedMedia: files => ask('tovu:grant-dropped-media', { parked: host.park(files) }),
@@ -132,6 +144,9 @@ export function createTovuShell(
     listCaptureSources: options => ask('tovu:capture-sources', options?.types),
     prepareCapture: asking('tovu:prepare-capture'),
     systemAudioSupport: asking('tovu:system-audio-support'),
+    beginTake: asking('tovu:begin-take'),
+    addToTake: asking('tovu:add-to-take'),
+    finishTake: asking('tovu:finish-take'),
 
     localRenderAvailable: asking('tovu:local-render-available'),
     localRender: (job, onProgress) =>
@@ -164,10 +179,12 @@ export function createTovuShell(
     stashList: asking('tovu:stash-list'),
     regrantStash: asking('tovu:regrant-stash'),
     vaultWrite: asking('tovu:vault-write'),
+    vaultAdd: asking('tovu:vault-add'),
     vaultRead: asking('tovu:vault-read'),
     vaultRevisions: asking('tovu:vault-revisions'),
     vaultMarker: asking('tovu:vault-marker'),
     vaultUnclean: asking('tovu:vault-unclean'),
+    vaultKept: asking('tovu:vault-kept'),
     vaultForget: asking('tovu:vault-forget'),
 
     onUpdateReady: hearingOnly('tovu:update-ready'),
@@ -181,6 +198,7 @@ export function createTovuShell(
         during('tovu:animate-progress', onEvent, () => ask('tovu:animate-render', request)),
       frame: asking('tovu:animate-frame'),
       cancel: asking('tovu:animate-cancel'),
+      lend: asking('tovu:animate-lend'),
       relink: asking('tovu:animate-relink'),
       channelPush: asking('tovu:animate-channel-push'),
       channelListeners: asking('tovu:animate-channel-listeners'),

@@ -40,6 +40,7 @@ export interface WindowCalls {
   'tovu:compare-resolved': (resolved: { fileId: string }) => void
   'tovu:capture-page': (rect: Partial<PageRect>) => PageCapture | null
   'tovu:new-window': () => void
+  'tovu:quit': () => void
   'tovu:window-focused': () => void
 }
 
@@ -66,6 +67,8 @@ export interface WindowMethods {
   onMenuSave: Subscribe
   onMenuCommand: Subscribe<MenuCommand>
   newWindow: Ask<WindowCalls['tovu:new-window']>
+  /** Closes every window, without asking their pages. */
+  quit: Ask<WindowCalls['tovu:quit']>
   /** Opens http and https addresses in the system browser; ignores others. */
   openExternal: Ask<WindowCalls['tovu:open-external']>
   /** Subscribing also tells the shell that this window takes deep links. */

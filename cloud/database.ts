@@ -1,9 +1,11 @@
 import Sqlite from 'better-sqlite3'
-import { closeSync, openSync } from 'node:fs'
+import { closeSync, openSync, rmSync } from 'node:fs'
 import { migrations } from './migrations'
 
 type Value = string | number | null
 type Values = Value[] | [Record<string, Value>]
+
+export class DamagedDatabase extends Error {}
 
 /** SQLite with prepared statements kept by their text. Columns are named as the records they fill. */
 export class Database {
@@ -13,9 +15,11 @@ export class Database {
   constructor(path: string) {
     closeSync(openSync(path, 'a', 0o600)) // SQLite gives its side files the rights of this one
     this.sqlite = new Sqlite(path)
+    this.check(path)
     this.sqlite.pragma('journal_mode = WAL')
     this.sqlite.pragma('synchronous = FULL')
     this.sqlite.pragma('foreign_keys = ON')
+    this.sqlite.pragma('secure_delete = ON')
     this.migrate()
   }
 
@@ -42,6 +46,23 @@ export class Database {
     return this.sqlite.transaction(work).immediate()
   }
 
+  /** Deleted rows are overwritten in the file; this also clears the log that still holds them. */
+  wipeDeleted(): void {
+    this.sqlite.pragma('wal_checkpoint(TRUNCATE)')
+  }
+
+  /** The content at one moment, while others go on writing. */
+  async copyTo(path: string): Promise<void> {
+    rmSync(path, { force: true })
+    closeSync(openSync(path, 'w', 0o600))
+    await this.sqlite.backup(path)
+  }
+
+  /** Moves on with every change. */
+  get changes(): number {
+    return this.get<{ changes: number }>('SELECT total_changes() AS changes')?.changes ?? 0
+  }
+
   close(): void {
     this.sqlite.close()
   }
@@ -52,6 +73,20 @@ export class Database {
     const statement = this.sqlite.prepare(sql)
     this.prepared.set(sql, statement)
     return statement
+  }
+
+  private check(path: string): void {
+    let found: unknown
+    try {
+      found = this.sqlite.pragma('quick_check(1)', { simple: true })
+    } catch (error) {
+      const { code = '', message } = error as NodeJS.ErrnoException
+      if (!/^SQLITE_(CORRUPT|NOTADB)/.test(code)) throw error
+      found = message
+    }
+    if (found === 'ok') return
+    this.sqlite.close()
+    throw new DamagedDatabase(`${path}: ${String(found)}`)
   }
 
   private migrate(): void {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -21,43 +21,35 @@ beforeAll(async () => {
 /** Starts the program as the launcher does and waits for its line. */
 async function launch(folder: string) {
   const program = spawn(process.execPath, [join(outDir, 'main.js')], {
-    stdio: ['pipe', 'pipe', 'ignore'],
-    env: {
-      ...process.env,
-      TOVU_CLOUD_DATA: join(folder, 'data'),
-      TOVU_CLOUD_PORT: '0',
-      TOVU_CLOUD_OWNER_SESSION: join(folder, 'session.json'),
-    },
+    stdio: ['pipe', 'pipe', 'ignore', 'ipc'],
+    env: { ...process.env, TOVU_CLOUD_DATA: join(folder, 'data'), TOVU_CLOUD_PORT: '0' },
   })
   onTestFinished(() => void program.kill('SIGKILL'))
+  if (!program.stdout) throw new Error('no output')
   const [line] = await once(createInterface(program.stdout), 'line')
-  return { program, baseUrl: /^cloud ready (http:\/\/localhost:\d+\/api\/v1)$/.exec(line)?.[1] }
+  const baseUrl = /^cloud ready (http:\/\/localhost:\d+\/api\/v1)$/.exec(line)?.[1]
+  const ask = async (question: string) => {
+    program.send({ id: 'q', question })
+    return (await once(program, 'message'))[0].answer
+  }
+  return { program, baseUrl, ask }
 }
 
-test('the first start makes a session for the owner; the process ends with its launcher', async () => {
+test('the launcher gets the owner’s session at every start; the process ends with its launcher', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tovu-main-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const first = await launch(folder)
-  const sessionFile = join(folder, 'session.json')
-  expect(statSync(sessionFile).mode & 0o777).toBe(0o600)
-  const { refreshToken, orgId, user } = JSON.parse(readFileSync(sessionFile, 'utf8'))
-  expect(user.email).toMatch(/^[^\s@]+@[^\s@]+\.\w+$/)
-  first.program.stdin.end()
+  const { organizations } = await first.ask('signInOwner')
+  first.program.stdin?.end()
   expect((await once(first.program, 'exit'))[0]).toBe(0)
 
-  rmSync(sessionFile)
   const second = await launch(folder)
-  expect(() => statSync(sessionFile)).toThrow() // an account exists, so nobody is let in again
-  const post = { method: 'POST', headers: { 'content-type': 'application/json' } }
-  const renewed = await fetch(`${second.baseUrl}/auth/refresh`, {
-    ...post,
-    body: JSON.stringify({ refreshToken }),
-  })
-  const { accessToken } = (await renewed.json()) as { accessToken: string }
+  expect(await second.ask('owner')).toMatchObject({ hasPassword: false })
+  const { accessToken } = await second.ask('signInOwner')
   const workspaces = await fetch(`${second.baseUrl}/organizations`, {
     headers: { authorization: `Bearer ${accessToken}` },
   })
-  expect(await workspaces.json()).toMatchObject([{ id: orgId, role: 'owner' }])
+  expect(await workspaces.json()).toEqual(organizations)
   second.program.kill('SIGTERM')
   expect((await once(second.program, 'exit'))[0]).toBe(0)
 })

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { startCloud } from './server'
 
 const preferredPort = 3333
@@ -8,7 +9,9 @@ const cloud = await startCloud({
   port: Number(env.TOVU_CLOUD_PORT ?? preferredPort),
   quotaGb: env.TOVU_CLOUD_QUOTA_GB ? Number(env.TOVU_CLOUD_QUOTA_GB) : undefined,
   ffmpeg: env.TOVU_FFMPEG,
-  ownerSession: env.TOVU_CLOUD_OWNER_SESSION,
+  listeningThread: join(import.meta.dirname, 'listeningThread.js'),
+  voiceThread: join(import.meta.dirname, 'voiceThread.js'),
+  localFile,
 })
 
 const longestEndMs = 10_000
@@ -25,5 +28,26 @@ process.on('SIGTERM', end)
 // In a terminal the interrupt reaches the launcher too, which first lets the editor save and then closes our input.
 process.on('SIGINT', () => stdin.isTTY && end())
 stdin.once('end', end).once('error', end).resume()
+
+/** Only the launcher has this channel, so what it carries never passes the network. Both sides may ask. */
+const questions = { owner: cloud.owner, signInOwner: cloud.signInOwner }
+const awaited = new Map<string, (answer: string | null) => void>()
+interface Message {
+  id: string
+  question?: keyof typeof questions
+  answer?: string | null
+}
+process.on('message', ({ id, question, answer }: Message) => {
+  if (question) process.send?.({ id, answer: questions[question]() })
+  else awaited.get(id)?.(answer ?? null)
+})
+
+function localFile(grantId: string): Promise<string | null> {
+  const id = crypto.randomUUID()
+  return new Promise<string | null>(resolve => {
+    awaited.set(id, resolve)
+    if (!process.send?.({ id, question: 'localFile', about: grantId })) resolve(null)
+  }).finally(() => awaited.delete(id))
+}
 
 console.log(`cloud ready ${cloud.baseUrl}`)

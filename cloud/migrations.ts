@@ -143,4 +143,45 @@ export const migrations = [
     expiresAt INTEGER NOT NULL
   ) STRICT;
   `,
+  // Earlier versions gave the machine's owner a password that nobody knew.
+  `
+  INSERT INTO settings
+    SELECT 'machineOwner', accountId FROM signIns WHERE deviceName = 'This computer' ORDER BY createdAt LIMIT 1;
+  UPDATE accounts SET passwordHash = ''
+    WHERE id IN (SELECT value FROM settings WHERE name = 'machineOwner')
+    AND id NOT IN (SELECT accountId FROM signIns WHERE eventType = 'password_reset');
+  `,
+  `
+  CREATE TABLE templates (
+    id TEXT PRIMARY KEY,
+    workspaceId TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    authorId TEXT REFERENCES accounts ON DELETE SET NULL,
+    slug TEXT NOT NULL,
+    name TEXT NOT NULL,
+    category TEXT NOT NULL,
+    status TEXT NOT NULL,
+    composition TEXT NOT NULL,
+    poster TEXT NOT NULL,
+    createdAt INTEGER NOT NULL,
+    UNIQUE (workspaceId, slug)
+  ) STRICT;
+  CREATE TABLE templateMedia (
+    templateId TEXT NOT NULL REFERENCES templates ON DELETE CASCADE,
+    fileId TEXT NOT NULL,
+    blob TEXT NOT NULL,
+    displayName TEXT NOT NULL,
+    mimeType TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    PRIMARY KEY (templateId, fileId)
+  ) STRICT;
+  `,
+  `
+  CREATE TABLE finishedWork (
+    workspaceId TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    requestId TEXT NOT NULL,
+    answer TEXT NOT NULL,
+    createdAt INTEGER NOT NULL,
+    PRIMARY KEY (workspaceId, requestId)
+  ) STRICT;
+  `,
 ]

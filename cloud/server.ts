@@ -5,29 +5,39 @@ import { chmodSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { forAccounts, forMembers } from './access'
 import { accountRoutes } from './accounts/account'
-import { welcomeOwner } from './accounts/owner'
+import { type MachineOwner, machineOwner, signInOwner } from './accounts/owner'
 import { signInRoutes } from './accounts/signIn'
 import { twoFactorRoutes } from './accounts/twoFactor'
 import { workspaceRoutes } from './accounts/workspaces'
 import type { Cloud } from './cloud'
-import { Database } from './database'
+import type { Database } from './database'
 import { Blobs } from './files/blobs'
+import { Channels } from './channels'
 import { downloadRoutes } from './files/downloads'
 import { exportRoutes } from './files/exportRoutes'
 import { fileRoutes } from './files/fileRoutes'
 import { folderRoutes } from './files/folderRoutes'
 import { largeUploadRoutes, uploadPartRoutes } from './files/largeUploads'
-import { keepTidy } from './housekeeping'
+import { endOfWork } from './finishedWork'
+import { keepCopies, keepTidy } from './housekeeping'
 import { Ffmpeg } from './media/ffmpeg'
 import { musicRoutes } from './media/musicRoutes'
+import { noticeOf } from './notice'
+import { openDatabase } from './openDatabase'
 import { Outbox } from './outbox'
 import { freePort } from './port'
 import { projectRoutes } from './projects/projectRoutes'
-import { Channels, mayHear, realtimeRoutes } from './realtime'
+import { mayHear, realtimeRoutes } from './realtime'
 import { answerError, Refusal } from './refusal'
 import { randomToken, Signer } from './secrets'
 import type { App } from './shapes'
+import { watchSilentConnections } from './silentConnections'
+import { captionRoutes } from './speech/captionRoutes'
+import { cleanUpRoutes } from './speech/cleanUpRoutes'
+import { voiceRoutes } from './speech/voices/voiceRoutes'
+import { templateRoutes } from './templates/templateRoutes'
 import { unavailableRoutes } from './unavailable'
+import { compileOnFirstUse } from './validateLater'
 
 export interface CloudOptions {
   /** Everything is kept here; made when missing. */
@@ -38,8 +48,10 @@ export interface CloudOptions {
   quotaGb?: number
   /** FFmpeg to run; default the one on the PATH. */
   ffmpeg?: string
-  /** On the first start, make an account for the owner of this machine and write its session here. */
-  ownerSession?: string
+  listeningThread?: string
+  voiceThread?: string
+  /** Asks whoever started this cloud for the path of a file of this device. */
+  localFile?: Cloud['localFile']
   now?: () => number
   /** Shows what a person at the terminal should read, such as codes in place of mail. */
   print?: (line: string) => void
@@ -47,6 +59,9 @@ export interface CloudOptions {
 
 export interface RunningCloud {
   baseUrl: string
+  /** For the launcher alone: who owns this machine, and their sign-in while no password is set. */
+  owner(): MachineOwner | null
+  signInOwner(): ReturnType<typeof signInOwner>
   close(): Promise<void>
 }
 
@@ -65,26 +80,40 @@ const readableHeaders = [
 export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const cloud = openCloud(options)
   const app = await buildServer(cloud)
+  const endSilentConnections = watchSilentConnections(app.server)
   const port = await freePort(options.port)
   await app.listen({ port, host: 'localhost' })
   cloud.baseUrl = `http://localhost:${port}${apiPath}`
-  if (options.ownerSession) await welcomeOwner(cloud, options.ownerSession)
   const stopTidying = keepTidy(cloud)
+  const endCopies = keepCopies(cloud, databaseIn(options.dataFolder))
   const close = async () => {
     cloud.isClosing = true
     stopTidying()
     cloud.channels.close()
-    await app.close()
+    const closed = app.close()
+    endSilentConnections()
+    await closed
+    await endOfWork()
+    await endCopies()
     cloud.db.close()
   }
-  return { baseUrl: cloud.baseUrl, close }
+  return {
+    baseUrl: cloud.baseUrl,
+    owner: () => machineOwner(cloud),
+    signInOwner: () => signInOwner(cloud),
+    close,
+  }
 }
+
+const databaseIn = (dataFolder: string) => join(dataFolder, 'cloud.db')
 
 function openCloud(options: CloudOptions): Cloud {
   const { dataFolder, quotaGb = 100, ffmpeg = 'ffmpeg', now = Date.now, print = console.error } = options
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
   chmodSync(dataFolder, 0o700)
-  const db = new Database(join(dataFolder, 'cloud.db'))
+  const { db, damage } = openDatabase(databaseIn(dataFolder), now)
+  const notice = damage && noticeOf(damage)
+  if (notice) print(notice.message)
   const cloud: Cloud = {
     db,
     blobs: new Blobs(join(dataFolder, 'files')),
@@ -92,8 +121,12 @@ function openCloud(options: CloudOptions): Cloud {
     channels: new Channels((sessionId, channel) => mayHear(cloud, sessionId, channel)),
     ffmpeg: new Ffmpeg(ffmpeg),
     signer: new Signer(signingKey(db)),
+    notice,
     quotaBytes: Math.round(quotaGb * 1024 ** 3),
     baseUrl: '',
+    listeningThread: options.listeningThread,
+    voiceThread: options.voiceThread,
+    localFile: options.localFile ?? (() => Promise.resolve(null)),
     isClosing: false,
     print,
     now,
@@ -111,7 +144,12 @@ function signingKey(db: Database): string {
 async function buildServer(cloud: Cloud): Promise<App> {
   const app: App = fastify({
     routerOptions: { maxParamLength: 500 },
-    ajv: { customOptions: { coerceTypes: false, removeAdditional: false, useDefaults: false } },
+    ajv: {
+      customOptions: { coerceTypes: false, removeAdditional: false, useDefaults: false },
+      onCreate: ajv => compileOnFirstUse(ajv as Parameters<typeof compileOnFirstUse>[0]),
+    },
+    // No route describes its answers, so the usual one, slow to load, has nothing to do.
+    schemaController: { compilersFactory: { buildSerializer: () => () => JSON.stringify } },
   })
   app.setErrorHandler(answerError)
   app.setNotFoundHandler(request => {
@@ -127,6 +165,7 @@ async function buildServer(cloud: Cloud): Promise<App> {
   await app.register(multipart, { throwFileSizeLimit: false }) // told by the file itself
   app.addHook('onRequest', (_request, reply, done) => {
     void reply.header('x-tovu-api-version', '1')
+    void reply.header('cache-control', 'no-store') // unless a route knows better; the browser would keep projects
     done()
   })
 
@@ -145,8 +184,8 @@ async function buildServer(cloud: Cloud): Promise<App> {
         uploadPartRoutes(inner, cloud)
         ready()
       })
-      // Notices and release notes come from the maker; here there never are any.
-      api.get('/app/banner', () => ({ data: null }))
+      api.get('/app/banner', () => ({ data: cloud.notice }))
+      // Release notes come from the maker; here there never are any.
       api.get('/app/releases/check', () => ({ data: { releaseNotes: null } }))
 
       forAccounts(api, cloud, own => {
@@ -164,6 +203,10 @@ async function buildServer(cloud: Cloud): Promise<App> {
         void workspace.register(
           (editor: App, _editor, ready) => {
             projectRoutes(editor, cloud)
+            captionRoutes(editor, cloud)
+            voiceRoutes(editor, cloud)
+            cleanUpRoutes(editor, cloud)
+            templateRoutes(editor, cloud)
             ready()
           },
           { prefix: '/video-editor' },

@@ -24,32 +24,13 @@ const services: [what: string, addresses: string[]][] = [
   ],
   ['Generating pictures and videos needs Tovu Cloud.', ['POST /video-editor/ai-generate']],
   [
-    'Automatic captions need Tovu Cloud’s speech recognition.',
-    ['POST /video-editor/captions', 'POST /video-editor/captions/translate'],
+    'Writing a script needs Tovu Cloud. You can write the lines yourself.',
+    ['POST /video-editor/voiceover/script'],
   ],
-  [
-    'AI voices need Tovu Cloud. You can record your own voice.',
-    [
-      'GET /video-editor/voices',
-      'POST /video-editor/voices/sample',
-      'POST /video-editor/voiceover/script',
-      'POST /video-editor/voiceover/generate',
-      'POST /video-editor/voiceover/restyle',
-    ],
-  ],
-  ['Voice clean-up needs Tovu Cloud.', ['POST /video-editor/voice-cleanup']],
+  ['Speaking a recording in another voice needs Tovu Cloud.', ['POST /video-editor/voiceover/restyle']],
   ['Looks from a description need Tovu Cloud.', ['POST /video-editor/look-from-prompt']],
   ['Searching effects by meaning needs Tovu Cloud.', ['POST /video-editor/fx/embed']],
   ['AI Animate needs Tovu Cloud.', ['POST /ai/animate/turn']],
-  [
-    'Templates need Tovu Cloud.',
-    [
-      'POST /video-editor/templates',
-      'POST /video-editor/templates/:id/use',
-      'POST /video-editor/templates/:id/publish',
-      'DELETE /video-editor/templates/:id',
-    ],
-  ],
 ]
 
 /** Refuses what isn't here; lists of such things are answered, because they truly are empty. */
@@ -66,11 +47,14 @@ export function unavailableRoutes(app: App): void {
       })
     }
   }
+  const missing = Object.fromEntries(
+    services.flatMap(([sentence, addresses]) => addresses.map(address => [address, sentence])),
+  )
+  app.get('/missing-services', () => ({ data: missing })) // so that screens can say it before any work is done
   app.get('/video-editor/render-jobs', () => ({ data: [] }))
   app.get('/video-editor/render-jobs/:id', () => {
     throw new Refusal(404, 'There is no such cloud render.')
   })
   app.get('/video-editor/destinations', () => ({ data: [] }))
   app.get('/content/destinations', () => ({ data: [] }))
-  app.get('/video-editor/templates', () => ({ data: { org: [], catalog: [], canPublishPlatform: false } }))
 }

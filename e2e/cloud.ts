@@ -2,6 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RunningApp } from './app'
 
+const empty = { width: 1920, height: 1080, fps: 30, tracks: [], clips: [] }
+
 /** The application's own cloud, asked as the person who is signed in. Paths begin with "~" below their workspace. */
 export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>) {
   const seen = { address: '', workspace: '', authorization: '' }
@@ -38,8 +40,8 @@ export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>)
 
   return {
     ask,
-    /** Saves an empty project beside the others, or in one of their folders. */
-    async addProject(projectName: string, folderName?: string): Promise<void> {
+    /** Saves a project beside the others, or in one of their folders; an empty one when none is given. */
+    async addProject(projectName: string, folderName?: string, composition: object = empty): Promise<void> {
       const root = await folderId('Video Projects')
       await ask('POST', '~/video-editor/video-projects', {
         projectName,
@@ -47,7 +49,7 @@ export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>)
         scopeType: 'org',
         scopeId: null,
         visibility: 'org_only',
-        composition: { width: 1920, height: 1080, fps: 30, tracks: [], clips: [] },
+        composition,
         mediaRefs: [],
         exportSettings: {},
       })

@@ -8,6 +8,7 @@ export async function sharedAccount() {
   const cloud = await testCloud()
   const person = await cloud.person('mira')
   return {
+    apiBase: cloud.baseUrl,
     /** Asks the cloud as that person; paths that begin with "~" are below their workspace. */
     ask: person.send,
     upload: person.upload,

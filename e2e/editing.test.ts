@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
+import { newProject } from './project'
 
 const clips = (page: Page) => page.locator('[data-testid^="etl-clip-"]')
 const stageVideo = (page: Page) => page.locator('.epv-stage video:visible').first()
@@ -19,9 +20,8 @@ async function timelineOf(page: Page) {
 test('footage is imported, cut and copied, a panel leaves and returns, and a restart finds it all', async () => {
   const app = await startApp({ media: ['timer-10s.mp4', 'red-2s.mp4'] })
   const { page } = app
-  await page.getByRole('button', { name: 'New project' }).first().click()
-  await page.getByTestId('ave-setup-create').click()
-  await page.getByText('This device').click()
+  await newProject(page)
+  await page.getByTestId('elp-this-device').click()
   await page.getByText('timer-10s.mp4').click()
   await expect.poll(() => clips(page).count()).toBe(1)
   await expect.poll(() => stageVideo(page).evaluate((video: HTMLVideoElement) => video.videoWidth)).toBe(1280)
@@ -63,11 +63,25 @@ test('footage is imported, cut and copied, a panel leaves and returns, and a res
     .toBe(1280)
 })
 
+test('a title is written where it is seen, and no letter is taken for a shortcut', async () => {
+  const { page } = await startApp()
+  await newProject(page)
+  await page.getByRole('tab', { name: 'Text' }).click()
+  await page.getByTestId('elp-text-title').click()
+  await page.keyboard.type('Harbour sights')
+  const title = page.locator('.epv-text')
+  await expect.poll(() => title.textContent()).toBe('Harbour sights')
+  await page.getByTestId('ave-undo').focus()
+  await title.dblclick()
+  await page.keyboard.type('Seas')
+  await expect.poll(() => title.textContent()).toBe('Seas')
+  expect(await clips(page).count()).toBe(1)
+})
+
 test('an edit made just before quitting is there at the next start; after a crash it is offered', async () => {
   const app = await startApp({ media: ['red-2s.mp4'] })
   const { page } = app
-  await page.getByRole('button', { name: 'New project' }).first().click()
-  await page.getByTestId('ave-setup-create').click()
+  await newProject(page)
   await page.getByRole('button', { name: 'Choose files' }).click()
   await page.getByTestId('elp-media').waitFor()
   await page.getByText('Saved just now').waitFor()

@@ -5,12 +5,12 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp, type RunningApp } from './app'
 import { testMedia } from './media'
+import { newProject } from './project'
 
 /** A new project with one picked file on its timeline. */
 async function openProject({ page }: RunningApp, fileName: string, projectName: string) {
-  await page.getByRole('button', { name: 'New project' }).first().click()
-  await page.getByTestId('ave-setup-create').click()
-  await page.getByText('This device').click()
+  await newProject(page)
+  await page.getByTestId('elp-this-device').click()
   await page.getByText(fileName).click()
   await page.locator('[data-testid^="etl-clip-"]').waitFor()
   const name = page.getByTestId('ave-project-name')
@@ -58,7 +58,10 @@ function likeness(file: string, source: string): number {
 function expectWholeVideo(file: string, sourceName: string, seconds: number) {
   const [video, audio] = probe(file)
   expect(video).toMatchObject({
-    ...{ codec_name: 'h264', width: 1280, height: 720, r_frame_rate: '30/1' },
+    codec_name: 'h264',
+    width: 1280,
+    height: 720,
+    r_frame_rate: '30/1',
     nb_read_frames: String(30 * seconds),
   })
   expect(audio).toMatchObject({ codec_name: 'aac' })

@@ -15,7 +15,7 @@ async function createFolder(page: Page, name: string) {
 
 async function pickFromMenu(page: Page, name: string, item: string) {
   await tile(page, name).click({ button: 'right' })
-  await page.locator('.v-menu').getByText(item, { exact: true }).click()
+  await page.getByRole('menuitem', { name: item }).click()
 }
 
 test('projects and folders are created, renamed, copied, moved and deleted', async () => {

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
+import { newProject } from './project'
 
 const clip = (page: Page, label: string) =>
   page.locator('[data-testid^="etl-clip-"]').filter({ hasText: label })
@@ -37,9 +38,6 @@ const listen = (page: Page) =>
     } as AudioNode['connect']
   })
 
-/** A slider that was just dragged keeps the arrow keys for itself. */
-const takeFocusAway = (page: Page) => page.locator('.epv-time').click()
-
 /** Plays from the start and answers how loud the 440 Hz of the footage are, in decibels. */
 async function loudness(page: Page): Promise<number> {
   await page.keyboard.press('Shift+Space')
@@ -60,7 +58,6 @@ async function loudness(page: Page): Promise<number> {
 }
 
 async function goToFirstSecond(page: Page) {
-  await takeFocusAway(page)
   for (let i = 0; i < 10; i++) await page.keyboard.press('Shift+ArrowLeft')
   await page.keyboard.press('Shift+ArrowRight')
 }
@@ -143,9 +140,8 @@ test(
     })
     const { page } = app
     await listen(page)
-    await page.getByRole('button', { name: 'New project' }).first().click()
-    await page.getByTestId('ave-setup-create').click()
-    await page.getByText('This device').first().click()
+    await newProject(page)
+    await page.getByTestId('elp-this-device').click()
     const media = (name: string) => page.getByTestId('elp-media').filter({ hasText: name })
     await media('timer-10s.mp4').click()
     await clip(page, 'timer').waitFor()
@@ -156,6 +152,7 @@ test(
     await page.getByTestId('elp-tab-text').click()
     await page.getByTestId('elp-text-title').click()
     await clip(page, 'Your title').waitFor()
+    await page.keyboard.press('Escape') // its words wait to be typed over
     await goToFirstSecond(page)
 
     for (const change of seen) {

@@ -24,6 +24,7 @@ export function launchApp(
       TOVU_HEADLESS: '1',
       TOVU_DEBUG_PORT: '1',
       TOVU_CLOUD_PORT: '0',
+      TOVU_MALLO_MCP_CONFIG: join(dataDir, 'mcp.json'),
       ...env,
     },
   })

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
 import { testMedia } from './media'
+import { newProject } from './project'
 
 /** Plays a granted file in the window and answers where it stands after a jump. */
 const playAt = (page: Page, id: string, seconds: number) =>
@@ -41,4 +42,26 @@ test('a picked video plays, seeks, survives a restart and is gone when its file 
   await rm(file)
   const status = (address: string) => app.page.evaluate(async url => (await fetch(url)).status, address)
   expect(await status(`http://media.localhost/${id}`)).toBe(410)
+})
+
+test('who signs out and in again finds the footage of this device in place', async () => {
+  const { page } = await startApp({ media: ['timer-10s.mp4'] })
+  const stageWidth = () =>
+    page
+      .locator('.epv-stage video:visible')
+      .first()
+      .evaluate((video: HTMLVideoElement) => video.videoWidth)
+  await newProject(page)
+  await page.getByRole('button', { name: 'Choose files' }).click()
+  await page.getByTestId('elp-media').click()
+  await expect.poll(stageWidth).toBe(1280)
+  await page.getByTestId('ave-close').click()
+
+  await page.getByRole('option').waitFor()
+  await page.locator('.avatar').click()
+  await page.getByText('Sign out', { exact: true }).click()
+  await page.getByRole('button', { name: 'Sign out without one' }).click()
+  await page.getByRole('button', { name: /^Continue as / }).click()
+  await page.getByRole('option').dblclick()
+  await expect.poll(stageWidth).toBe(1280)
 })

@@ -6,7 +6,7 @@ const folder = resolve(import.meta.dirname, '../dist/test-media')
 
 /**
  * Footage by its name, made once and kept: `red-2s.mp4` is two red seconds with a tone, `timer-10s.mp4` counts
- * its frames, `photo.png` and `tone-3s.mp3` are what they say.
+ * its frames, `drums-12s.mp3` beats twice a second, `photo.png` and `tone-3s.mp3` are what they say.
  */
 export function testMedia(name: string): string {
   const path = join(folder, name)
@@ -21,6 +21,8 @@ export function testMedia(name: string): string {
 
 function sourceOf(name: string): string[] {
   const [, subject = '', seconds = '2', kind = ''] = /^([a-z]+)(?:-(\d+)s)?\.(\w+)$/.exec(name) ?? []
+  const beat = `aevalsrc='if(lt(mod(t,0.5),0.06),sin(2*PI*180*t)*(1-mod(t,0.5)/0.06),0)':d=${seconds}`
+  if (subject === 'drums') return ['-f', 'lavfi', '-i', beat]
   const tone = ['-f', 'lavfi', '-i', `sine=frequency=440:duration=${seconds}`]
   if (kind === 'mp3' || kind === 'wav') return tone
   const picture =

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp, type RunningApp } from './app'
+import { newProject } from './project'
 
 /** The window that opens, and the name and size it has. */
 async function opening(app: RunningApp, act: Promise<unknown>) {
@@ -17,9 +18,8 @@ const stageVideo = (page: Page) =>
 test('the preview moves to its own window, works there, and is there again after a restart', async () => {
   const app = await startApp({ media: ['timer-10s.mp4'] })
   const { page } = app
-  await page.getByRole('button', { name: 'New project' }).first().click()
-  await page.getByTestId('ave-setup-create').click()
-  await page.getByText('This device').first().click()
+  await newProject(page)
+  await page.getByTestId('elp-this-device').click()
   await page
     .getByTestId('elp-media')
     .filter({ hasText: 'timer-10s.mp4' })

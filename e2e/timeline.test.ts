@@ -9,18 +9,25 @@ async function dropFiles(page: Page, names: string[], layer: string, x: number):
   const lane = await page.getByTestId(layer).first().boundingBox()
   if (!lane) throw new Error(`No layer ${layer}`)
   const data = { items: [], files: names.map(testMedia), dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await session.send('Input.dispatchDragEvent', { type, x: lane.x + x, y: lane.y + 30, data })
+  const send = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    session.send('Input.dispatchDragEvent', { type, x: lane.x + x, y: lane.y + 30, data })
+  await send('dragEnter')
+  // While files are held over a page, the browser keeps telling it so.
+  const landings = async () => {
+    await send('dragOver')
+    return page.getByTestId('etl-landing').count()
   }
+  await expect.poll(landings).toBe(names.length)
+  await send('drop')
   await session.detach()
 }
 
 /** What the timeline shows once everything has glided into place: its layers, and each clip with its fades. */
 async function shownOn(page: Page): Promise<string[]> {
   await page.waitForFunction(() => {
-    const isRunning = (animation: Animation) =>
-      animation instanceof CSSTransition && animation.playState === 'running'
-    return !document.getAnimations().some(isRunning) && !document.querySelector('.etl-scroll--settling')
+    const isGliding = ({ effect, playState }: Animation) =>
+      playState === 'running' && (effect as KeyframeEffect).target?.matches('.etl-clip')
+    return !document.getAnimations().some(isGliding)
   })
   return page.locator('.etl-track').evaluateAll(layers => {
     const clips = [...document.querySelectorAll('.etl-clip')].map(clip => ({ clip, ...placeOf(clip) }))
@@ -185,4 +192,21 @@ test('every gesture does what its ghost showed, and is undone in one step', asyn
   await page.keyboard.press('Control+d')
   await expect.poll(() => shownOn(page)).toEqual([...single, '  tone-3s.mp3 at 240, 180 wide'])
   await expectOneStep(single)
+})
+
+test('the transitions to choose from play in the page as it was built', async () => {
+  const { page } = await startApp({ env: { TOVU_BROWSER_FLAGS: '--screen-info={1680x1000}' } })
+  await page.getByRole('button', { name: 'New project' }).first().click()
+  await page.getByRole('button', { name: 'Start editing' }).click()
+  await dropFiles(page, ['red-2s.mp4', 'timer-10s.mp4'], 'etl-lane-video-main', 300)
+  await page.getByTestId(/^etl-junction-/).click()
+  await page.getByTestId('ave-transition-fade').hover()
+  const playing = () =>
+    page.evaluate(() =>
+      document.getAnimations().flatMap(animation => {
+        const { animationName = '' } = animation as CSSAnimation
+        return animationName.startsWith('etp-') && animation.playState === 'running' ? animationName : []
+      }),
+    )
+  await expect.poll(playing).not.toEqual([])
 })

@@ -2,15 +2,14 @@ import type { Page, Response } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { RunningApp } from './app'
 import { sharedAccount } from './devices'
+import { newProject } from './project'
 
 const clips = (page: Page) => page.locator('[data-testid^="etl-clip-"]')
 const saved = (page: Page) => page.getByText('Saved just now')
 const openTile = (page: Page, name: string) => page.getByRole('option', { name, exact: true }).dblclick()
 
 async function newVideo(page: Page, name: string) {
-  await page.getByRole('button', { name: 'New project' }).first().click()
-  await page.getByTestId('ave-setup-name').fill(name)
-  await page.getByTestId('ave-setup-create').click()
+  await newProject(page, name)
   await saved(page).waitFor()
 }
 
@@ -89,6 +88,12 @@ test('of two copies that drifted apart a person plays both and keeps one', async
   await cloud.getByText('The copy in the cloud').waitFor()
   expect(await clips(mine).count()).toBe(3)
   expect(await clips(cloud).count()).toBe(2)
+  await clips(mine).first().click()
+  await mine.getByText('This copy is read-only while you compare').waitFor()
+  await mine.keyboard.press('Control+a')
+  await mine.keyboard.press('Delete')
+  expect(await clips(mine).count()).toBe(3)
+  await mine.getByTestId('epv-play').click()
   await mine.getByTestId('veh-compare-use').click()
   await mine.getByTestId('veh-adopt-go').click()
   await mine.getByText('This version is now the project').waitFor()

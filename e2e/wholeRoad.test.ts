@@ -3,8 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
-
-const clipsNamed = (page: Page, name: string) => page.locator('.etl-clip').filter({ hasText: name })
+import { clipsNamed, exportVideo } from './project'
 
 /** The clips of the main layer by name, from left to right. */
 const mainLayer = (page: Page) =>
@@ -58,7 +57,7 @@ test('from the first start to a finished video, and on the next day back to work
   }
 
   // ---- Import and arrange ----
-  await page.getByText('This device').click()
+  await page.getByTestId('elp-this-device').click()
   for (const name of ['red-2s.mp4', 'blue-2s.mp4', 'timer-10s.mp4']) await add(name)
   const red = await boxOf(page, 'red-2s.mp4')
   await drag(page, { x: red.x + 50, y: red.y + 45 }, red.width * 1.6)
@@ -101,10 +100,7 @@ test('from the first start to a finished video, and on the next day back to work
   await page.keyboard.press('Space')
 
   // ---- Export, and play the file ----
-  await page.getByTestId('ave-export').click()
-  await page.getByTestId('ave-export-next').click()
-  await page.getByTestId('ave-export-generate').click()
-  await page.getByTestId('ave-export-confirm').click({ timeout: 90_000 })
+  await exportVideo(page)
   await page.getByText('Saved “Holiday.mp4” to this computer').waitFor()
   const video = join(app.savedDir, 'Holiday.mp4')
   expect(secondsOf(video)).toBeCloseTo(2 + 2 + 6 + 4, 0)

@@ -22,7 +22,10 @@ export function createAppMenu(shell: TovuShell, view: Window = window): AppMenu 
     s: emitSave,
     ',': () => emitCommand('account'),
   }
-  const isMac = view.navigator.userAgent.includes('Macintosh')
+  const { userAgent } = view.navigator
+  const isMac = userAgent.includes('Macintosh')
+  // A Mac's menu bar quits by itself, and Windows has no such shortcut.
+  if (userAgent.includes('Linux')) shortcuts.q = () => void shell.quit()
   view.addEventListener('keydown', event => {
     const withCommand = isMac ? event.metaKey : event.ctrlKey
     if (!withCommand || event.shiftKey || event.altKey) return

@@ -1,5 +1,7 @@
 import type { TovuShell } from '../bridge/tovuShell'
-import { agentInstructionsFor, callAgentTool, listAgentTools } from '../editor/agent/tools'
+import { callAgentTool } from '../editor/agent/callAgentTool'
+import { agentInstructionsFor, listAgentTools } from '../editor/agent/catalogue'
+import { offerAnimateTools } from '../editor/render/animate/animateGateway'
 import type { AppMenu } from './appMenu'
 
 /** Tells the shell which tools an assistant may call in this window. */
@@ -13,6 +15,7 @@ export async function publishTools(shell: TovuShell): Promise<void> {
 
 /** Runs every tool call that the shell passes on, and File > Save, which is one of the tools. */
 export function answerToolCalls(shell: TovuShell, menu: AppMenu): void {
+  offerAnimateTools({ list: () => listAgentTools({ animate: true }), call: callAgentTool })
   menu.onSave(() => void callAgentTool('save_project'))
   shell.agent.onCall(async ({ id, name, args }) => {
     const answer = await callAgentTool(name, args).catch((error: unknown) => ({

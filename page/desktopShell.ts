@@ -1,12 +1,19 @@
 import type { RenderPlanAnswer } from '../bridge/localRender'
 import type { TovuShell } from '../bridge/tovuShell'
-import type { EditorShell, LocalRenderOutput, ShellCapabilities } from '../editor/services/editorShell'
-import type { KeyValueStorage } from '../editor/services/storage'
+import type {
+  DesktopCallbacks,
+  EditorShell,
+  KeyValueStorage,
+  LocalRenderOutput,
+  ShellCapabilities,
+} from '../editor/services/editorShell'
 import type { AppMenu } from './appMenu'
 
 /** What only the running shell can tell, asked once at page start. */
 export interface ShellFacts {
   version: string
+  /** A copy run from source is updated by its owner. */
+  canUpdate: boolean
   apiBase: string
   canRender: boolean
   canRecordDeviceAudio: boolean
@@ -19,7 +26,13 @@ export async function askShellFacts(shell: TovuShell): Promise<ShellFacts> {
     shell.localRenderAvailable().catch(() => false),
     shell.systemAudioSupport().catch(() => ({ ok: false })),
   ])
-  return { version: info?.version || '0.0.0', apiBase, canRender, canRecordDeviceAudio: deviceAudio.ok }
+  return {
+    version: info?.version || '0.0.0',
+    canUpdate: info?.packaged ?? false,
+    apiBase,
+    canRender,
+    canRecordDeviceAudio: deviceAudio.ok,
+  }
 }
 
 /** The desktop as the editor sees it. */
@@ -28,7 +41,7 @@ export function buildDesktopShell(
   facts: ShellFacts,
   storage: KeyValueStorage,
   menu: AppMenu,
-): EditorShell {
+): EditorShell & DesktopCallbacks {
   return {
     platform: 'desktop',
     contractVersion: '1.15.0',
@@ -62,7 +75,7 @@ function capabilitiesOf(facts: ShellFacts): ShellCapabilities {
     captureSources: false, // the browser's own picker serves
     systemAudio: facts.canRecordDeviceAudio,
     detachPanels: true,
-    autoUpdate: true,
+    autoUpdate: facts.canUpdate,
     saveFile: true,
     multiWindow: true,
     localRender: facts.canRender,
@@ -165,19 +178,29 @@ function fileCallbacks(shell: TovuShell) {
     grantDroppedMedia: shell.grantDroppedMedia,
     grantLocalPaths: shell.grantLocalPaths,
     forgetLocalMedia: shell.forgetLocalMedia,
+    giveBackLocalMedia: shell.giveBackLocalMedia,
     listCaptureSources: shell.listCaptureSources,
     prepareCapture: shell.prepareCapture,
+    beginTake: shell.beginTake,
+    addToTake: shell.addToTake,
+    finishTake: shell.finishTake,
+    localOwner: shell.localOwner,
+    signInLocalOwner: shell.signInLocalOwner,
+    lookIntoMedia: shell.lookIntoMedia,
     diskSpace: shell.diskSpace,
     systemResources: shell.systemResources,
     stashMedia: shell.stashMedia,
     releaseStash: shell.releaseStash,
     stashList: shell.stashList,
+    regrantStash: shell.regrantStash,
     projectVault: {
       write: (key, json, projectName, sync) => shell.vaultWrite({ key, json, projectName, sync }),
+      add: (key, line) => shell.vaultAdd({ key, line }),
       read: shell.vaultRead,
       revisions: shell.vaultRevisions,
       marker: (key, open, projectName) => shell.vaultMarker({ key, open, projectName }),
       unclean: shell.vaultUnclean,
+      kept: shell.vaultKept,
       forget: shell.vaultForget,
     },
   } satisfies Partial<EditorShell>
@@ -188,6 +211,7 @@ function assistantCallbacks({ animate, agent }: TovuShell) {
     renderAnimation: animate.render,
     animationFrame: animate.frame,
     cancelAnimation: animate.cancel,
+    lendToAnimations: animate.lend,
     relinkAnimation: animate.relink,
     animateChannel: {
       push: animate.channelPush,

@@ -51,7 +51,7 @@ export function createInterface() {
       VTextarea: field,
       VSelect: field,
       VSlider: { color: 'on-surface', thumbSize: 12, trackSize: 3, hideDetails: true },
-      VSwitch: toggle,
+      VSwitch: { ...toggle, inset: true },
       VCheckbox: toggle,
       VChip: { size: 'small' },
       VList: { density: 'compact' },

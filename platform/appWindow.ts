@@ -3,7 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { PageEnd } from './bridge'
 import { hostScript, type ShellMessage } from './hostScript'
 import { appOrigin, reachName, sendName } from './names'
-import type { Connection, Session } from './protocol'
+import type { PageSession } from './pageSession'
+import type { Connection } from './protocol'
 import type { Area, WindowState } from './types'
 
 interface BrowserBounds {
@@ -30,6 +31,8 @@ const answerLimitMs = 5000
 /** What a page gets to send its last changes. */
 const leaveLimitMs = 3000
 const settleMs = 150
+/** A page that has not answered for so long hangs. */
+const hangAfterMs = 6000
 
 /** An application window over its page in the browser. */
 export class PageWindow implements PageEnd {
@@ -38,6 +41,7 @@ export class PageWindow implements PageEnd {
   /** The page's own frame, once it shows our page; null while it loads. */
   private context: number | null = null
   private script: Promise<string> = Promise.resolve('')
+  private startValues: object = {}
   private lastSeen = ''
   /** Between a page's last word and the next page. */
   private isLoading = false
@@ -47,7 +51,7 @@ export class PageWindow implements PageEnd {
 
   constructor(
     readonly id: string,
-    readonly session: Session,
+    readonly session: PageSession,
     private readonly browser: Connection,
     private readonly listener: WindowListener,
     private readonly headless: boolean,
@@ -81,9 +85,9 @@ export class PageWindow implements PageEnd {
     })
     this.script = this.addHostScript(startValues)
     await Promise.all([
-      session.send('Runtime.enable'),
-      session.send('Page.enable'),
-      session.send('Runtime.addBinding', { name: sendName }),
+      session.order('Runtime.enable'),
+      session.order('Page.enable'),
+      session.order('Runtime.addBinding', { name: sendName }),
       this.script,
     ])
   }
@@ -113,6 +117,7 @@ export class PageWindow implements PageEnd {
   }
 
   private async addHostScript(startValues: object): Promise<string> {
+    this.startValues = startValues
     const source = hostScript(this.key, appOrigin, startValues)
     const added = await this.session.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', {
       source,
@@ -133,7 +138,61 @@ export class PageWindow implements PageEnd {
   }
 
   tell(message: ShellMessage): void {
-    void this.reach('receive', [message]).catch(() => {}) // the page has gone or is loading anew
+    void this.deliver({ message, number: ++this.lastNumber })
+  }
+
+  private lastNumber = 0
+  /** What the page may not have heard yet. */
+  private readonly untold = new Set<{ message: ShellMessage; number: number }>()
+  private async deliver(words: { message: ShellMessage; number: number }): Promise<void> {
+    this.untold.add(words)
+    const isHeard = await this.reach('receive', [words.message, words.number]).then(
+      () => true,
+      () => false,
+    )
+    // A page that is gone or loads anew needs it no more.
+    if (isHeard || !this.isLetGo) this.untold.delete(words)
+  }
+
+  // While we listen to a page that hangs, the browser ignores the close button of its window. So such a page is
+  // let go until it answers again; meanwhile the browser closes the window by itself.
+
+  isLetGo = false
+  private askedAtMs: number | null = null
+
+  /** Asks for a sign of life. True when there has been none for long. */
+  hangs(): boolean {
+    if (this.askedAtMs !== null) return Date.now() - this.askedAtMs > hangAfterMs
+    this.askedAtMs = Date.now()
+    const isAlive = () => (this.askedAtMs = null)
+    this.session.send('Runtime.evaluate', { expression: '0' }).then(isAlive, isAlive)
+    return false
+  }
+
+  async letGo(): Promise<void> {
+    this.isLetGo = true
+    await this.browser.send('Target.detachFromTarget', { sessionId: this.session.id })
+  }
+
+  /** After the session was renewed: both sides hear what they missed. False when the page still hangs. */
+  async resume(limitMs: number): Promise<boolean> {
+    const expression = `typeof ${reachName}`
+    const answer = await this.session
+      .send<{ result: { value: unknown } }>('Runtime.evaluate', { expression }, limitMs)
+      .catch(() => null)
+    if (!answer) return false
+    this.askedAtMs = null
+    this.isLetGo = false
+    this.script = this.addHostScript(this.startValues)
+    await this.script
+    if (answer.result.value === 'undefined') {
+      this.untold.clear()
+      await this.session.send('Page.reload') // it was loaded anew without its host script
+    } else {
+      await Promise.all([...this.untold].map(words => this.deliver(words)))
+      await this.reach('repeat', []).catch(() => {})
+    }
+    return true
   }
 
   async pathsOf(key: string): Promise<string[]> {
@@ -262,7 +321,8 @@ export class PageWindow implements PageEnd {
 
   async close(): Promise<void> {
     if (this.closed) return
-    await this.reach('leave', [], undefined, leaveLimitMs).catch(() => {}) // a page that hangs has lost its turn
+    // A page that hangs has lost its turn.
+    if (!this.isLetGo) await this.reach('leave', [], undefined, leaveLimitMs).catch(() => {})
     await this.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {})
     await this.gone
   }

@@ -27,9 +27,13 @@ export interface Bridge {
 
 /** What is on its way to or from one window. */
 interface Traffic {
+  /** The latest calls, by id: a page that hung repeats some. */
+  heard: Set<string>
   incoming: Map<string, Deferred<IncomingBytes>>
   outgoing: Map<string, Uint8Array | string>
 }
+
+const callsRemembered = 1000
 
 export function createBridge(windowOf: (key: string) => PageEnd | undefined): Bridge {
   const handlers = new Map<string, { answer: Handler; streamed: boolean }>()
@@ -37,7 +41,8 @@ export function createBridge(windowOf: (key: string) => PageEnd | undefined): Br
 
   function trafficOf(window: PageEnd): Traffic {
     let found = traffic.get(window.key)
-    if (!found) traffic.set(window.key, (found = { incoming: new Map(), outgoing: new Map() }))
+    if (!found)
+      traffic.set(window.key, (found = { heard: new Set(), incoming: new Map(), outgoing: new Map() }))
     return found
   }
 
@@ -85,6 +90,13 @@ export function createBridge(windowOf: (key: string) => PageEnd | undefined): Br
 
   async function receive(window: PageEnd, message: PageMessage): Promise<void> {
     const { id } = message
+    const { heard } = trafficOf(window)
+    if (heard.has(id)) return
+    heard.add(id)
+    for (const oldest of heard) {
+      if (heard.size <= callsRemembered) break
+      heard.delete(oldest)
+    }
     try {
       const value = await answerTo(window, message)
       if (!window.closed) send(window, { id }, value)

@@ -31,6 +31,7 @@ const quietStart = [
   '--disable-sync',
   '--disable-background-networking',
   '--disable-component-update',
+  '--enable-features=PulseaudioLoopbackForScreenShare', // a shared screen can bring its sound on Linux too
 ]
 /** Pages work at full rate while covered: an assistant may drive them there. */
 const alwaysAwake = [
@@ -39,10 +40,11 @@ const alwaysAwake = [
   '--disable-renderer-backgrounding',
   '--disable-background-timer-throttling',
 ]
-/** Else the sign-in form raises a "Save password?" bubble. */
+/** Else the sign-in form raises a "Save password?" bubble, and the browser keeps what people type into forms. */
 const preferences = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
 }
 

@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { pickFiles, saveAs } from './dialogs'
+import { confirm, pickFiles, saveAs } from './dialogs'
 import { fakeProgram } from './testing/startTestRuntime'
 
 let dialog: ReturnType<typeof fakeProgram> | undefined
@@ -41,4 +41,15 @@ test('a Save dialog can be answered from outside, by a folder or a file', async 
   expect(await saveAs({ suggestedPath: '/home/me/film.mp4' })).toBe(join(tmpdir(), 'film.mp4'))
   vi.stubEnv('TOVU_SAVE_PATH', '/out/other.mp4')
   expect(await saveAs({ suggestedPath: 'film.mp4' })).toBe('/out/other.mp4')
+})
+
+test('a question is answered by its buttons, and goes when it is settled otherwise', async () => {
+  const choice = { title: 'Busy', text: 'Close it?', yes: 'Close', no: 'Wait' }
+  dialog = fakeProgram('zenity', '')
+  expect(await confirm(choice)).toBe(true)
+  expect(await dialog.calls()).toEqual(expect.arrayContaining(['--question', '--ok-label=Close']))
+  expect(await confirm({ ...choice, over: AbortSignal.abort() })).toBe(false)
+  dialog.remove()
+  dialog = fakeProgram('zenity', '', 1)
+  expect(await confirm(choice)).toBe(false)
 })

@@ -45,19 +45,35 @@ export async function showError(title: string, text: string): Promise<void> {
   await ask({ kind: 'error', title, text, types: [] }).catch(() => {})
 }
 
+export interface Choice {
+  title: string
+  text: string
+  yes: string
+  no: string
+  /** Takes the dialog away when its question is settled otherwise. */
+  over?: AbortSignal
+}
+
+/** A question for when no page can ask it. */
+export async function confirm({ over, ...choice }: Choice): Promise<boolean> {
+  return (await ask({ kind: 'choice', types: [], ...choice }, over)) !== null
+}
+
 interface Question {
-  kind: 'open' | 'save' | 'error'
+  kind: 'open' | 'save' | 'error' | 'choice'
   title: string
   path?: string
   text?: string
+  yes?: string
+  no?: string
   types: readonly FileType[]
 }
 
 /** What the dialog program printed; null when the user cancelled. */
-async function ask(question: Question): Promise<string | null> {
+async function ask(question: Question, over?: AbortSignal): Promise<string | null> {
   const tried: string[] = []
   for (const [program, args] of dialogPrograms(question)) {
-    const { missing, cancelled, output, problem } = await run(program, args, question)
+    const { missing, cancelled, output, problem } = await run(program, args, question, over)
     if (missing) tried.push(program)
     else if (problem) throw new Error(`The dialog could not be shown: ${problem}`)
     else return cancelled ? null : output
@@ -72,10 +88,10 @@ interface Outcome {
   problem?: string
 }
 
-function run(program: string, args: string[], question: Question): Promise<Outcome> {
+function run(program: string, args: string[], question: Question, signal?: AbortSignal): Promise<Outcome> {
   const env = process.platform === 'win32' ? { ...process.env, TOVU_DIALOG: json(question) } : process.env
   return new Promise(done => {
-    execFile(program, args, { env, maxBuffer: 1 << 24 }, (error, stdout, stderr) => {
+    execFile(program, args, { env, signal, maxBuffer: 1 << 24 }, (error, stdout, stderr) => {
       done({
         missing: error?.code === 'ENOENT',
         cancelled: error !== null,
@@ -96,6 +112,9 @@ function dialogPrograms(question: Question): [program: string, args: string[]][]
   return [
     ['zenity', zenityArgs(question)],
     ['kdialog', kdialogArgs(question)],
+    ...(question.kind === 'error'
+      ? [['xmessage', ['-center', question.text ?? '']] as [string, string[]]]
+      : []),
   ]
 }
 
@@ -112,8 +131,12 @@ function patterns({ extensions }: FileType): string {
   return extensions.map(extension => `*.${[...extension].map(eitherCase).join('')}`).join(' ')
 }
 
-function zenityArgs({ kind, title, path, text, types }: Question): string[] {
+function zenityArgs({ kind, title, path, text, yes, no, types }: Question): string[] {
   if (kind === 'error') return ['--error', '--no-markup', `--title=${title}`, `--text=${text}`]
+  if (kind === 'choice') {
+    const labels = [`--ok-label=${yes}`, `--cancel-label=${no}`]
+    return ['--question', '--no-markup', `--title=${title}`, `--text=${text}`, ...labels]
+  }
   return [
     '--file-selection',
     `--title=${title}`,
@@ -123,8 +146,11 @@ function zenityArgs({ kind, title, path, text, types }: Question): string[] {
   ]
 }
 
-function kdialogArgs({ kind, title, path, text, types }: Question): string[] {
+function kdialogArgs({ kind, title, path, text, yes, no, types }: Question): string[] {
   if (kind === 'error') return ['--title', title, '--error', text ?? '']
+  if (kind === 'choice') {
+    return ['--title', title, '--yesno', text ?? '', '--yes-label', yes ?? '', '--no-label', no ?? '']
+  }
   const filter = types.map(type => `${type.label} (${patterns(type)})`).join('\n')
   const where = [path ?? '.', ...(filter ? [filter] : [])]
   return kind === 'save'
@@ -137,6 +163,10 @@ const macScript = `function run([text]) {
   app.includeStandardAdditions = true
   app.activate()
   if (ask.kind === 'error') return void app.displayAlert(ask.title, { message: ask.text, as: 'critical' })
+  if (ask.kind === 'choice') {
+    const buttons = { buttons: [ask.no, ask.yes], defaultButton: ask.no, cancelButton: ask.no }
+    return void app.displayAlert(ask.title, { message: ask.text, ...buttons })
+  }
   const start = ask.folder.startsWith('/') ? { defaultLocation: Path(ask.folder) } : {}
   if (ask.kind === 'save') {
     return app.chooseFileName({ withPrompt: ask.title, defaultName: ask.name, ...start }).toString()
@@ -151,6 +181,10 @@ $ask = ConvertFrom-Json $env:TOVU_DIALOG
 Add-Type -AssemblyName System.Windows.Forms
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
 if ($ask.kind -eq 'error') { [void][Windows.Forms.MessageBox]::Show($ask.text, $ask.title); exit }
+if ($ask.kind -eq 'choice') {
+  $text = "$($ask.text)\`n\`n$($ask.yes)?"
+  if ([Windows.Forms.MessageBox]::Show($text, $ask.title, 'YesNo') -eq 'Yes') { exit 0 } else { exit 1 }
+}
 if ($ask.kind -eq 'save') { $dialog = New-Object Windows.Forms.SaveFileDialog; $dialog.FileName = $ask.name }
 else { $dialog = New-Object Windows.Forms.OpenFileDialog; $dialog.Multiselect = $true }
 $dialog.Title = $ask.title

@@ -30,6 +30,7 @@ export async function sendFile({ path, mimeType, headers, request, response }: F
       'content-type': mimeType,
       'content-length': last - first + 1,
       'accept-ranges': 'bytes',
+      'last-modified': stats.mtime.toUTCString(),
       ...(range && { 'content-range': `bytes ${first}-${last}/${size}` }),
     })
     if (request.method === 'HEAD' || last < first) response.end()

@@ -72,7 +72,7 @@ function installHost(
   const fetch = page.fetch.bind(page)
   const headers = { 'x-window-key': settings.key }
 
-  const calls = new Map<string, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const calls = new Map<string, { text: string; resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<{ listen: (value: unknown) => void }>>()
   const parked = new Map<string, readonly Blob[]>()
   const startedAs = crypto.randomUUID() // an answer to the page before a reload finds no call here
@@ -151,7 +151,7 @@ function installHost(
     const parts: (Uint8Array<ArrayBuffer> | Blob)[] = []
     const text = JSON.stringify({ id, method, args: takeOut(args, parts), parts: parts.length })
     return new Promise((resolve, reject) => {
-      calls.set(id, { resolve, reject })
+      calls.set(id, { text, resolve, reject })
       void sendInOrder(id, text)
       parts.forEach((part, index) => {
         post(`part/${id}/${index}`, part).catch(error => settle(id, call => call.reject(error)))
@@ -178,7 +178,10 @@ function installHost(
   }
   let arriving = 0
   let lastArrival = Promise.resolve()
-  function receive(message: ShellMessage): void {
+  let lastNumber = 0
+  function receive(message: ShellMessage, number: number): void {
+    if (number <= lastNumber) return // told again, since the shell could not know that it had arrived
+    lastNumber = number
     if (arriving === 0 && !('at' in message) && !('parts' in message)) return void deliver(message)
     arriving++
     lastArrival = lastArrival
@@ -205,13 +208,17 @@ function installHost(
     },
     startValues: Object.freeze(settings.startValues),
   }
+  /** The shell may not have heard what was said right after this page hung; it knows what it has heard. */
+  const repeat = () => {
+    for (const { text } of calls.values()) if (text.length < longText) send(text)
+  }
   const takeParked = (key: string) => {
     const files = parked.get(key) ?? []
     parked.delete(key)
     return files
   }
   Object.defineProperty(page, names.host, { value: Object.freeze(host) })
-  Object.defineProperty(page, names.reach, { value: Object.freeze({ receive, takeParked, leave }) })
+  Object.defineProperty(page, names.reach, { value: Object.freeze({ receive, repeat, takeParked, leave }) })
 
   // Closing asks the shell first. A page that loads itself anew, or loads another, is not closing.
   let navigatedAt = -Infinity

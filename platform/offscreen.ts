@@ -18,6 +18,7 @@ export interface OffscreenPageOptions {
   limitMs?: number
 }
 
+/** Its CSS and Web Animations stand still: whoever photographs a page moves them. */
 export interface OffscreenPage {
   /** The value of an expression, after its promise; fails with what the page threw. */
   evaluate<Value>(expression: string, limitMs?: number): Promise<Value>
@@ -33,16 +34,25 @@ export interface Offscreen {
   quit(): Promise<void>
 }
 
-/** No frame has to wait for a screen that nobody sees. */
-const unpaced = [
+const flags = [
+  // No frame has to wait for a screen that nobody sees.
   '--disable-gpu-vsync',
   '--disable-frame-rate-limit',
+  '--disable-checker-imaging', // large pictures would come a frame late
+  '--enable-unsafe-swiftshader', // pages may draw with WebGL where there is no graphics card
   '--autoplay-policy=no-user-gesture-required',
+  '--js-flags=--max-old-space-size=1024', // a page that grows without end fails before the machine does
 ]
 
 /** A browser without windows, for photographing pages that others wrote. */
 export async function startOffscreen({ profile, port }: OffscreenOptions): Promise<Offscreen> {
-  const browser = launch({ profile, port, headless: true, hosts: [mediaHost, foreignHost], flags: unpaced })
+  const browser = launch({
+    profile,
+    port,
+    headless: true,
+    hosts: [mediaHost, foreignHost],
+    flags,
+  })
   let ended = false
   void browser.exited.then(() => (ended = true))
   browser.on<{ sessionId: string }>('Target.detachedFromTarget', gone => browser.forget(gone.sessionId))
@@ -55,6 +65,7 @@ export async function startOffscreen({ profile, port }: OffscreenOptions): Promi
     async open({ url, width, height, script, limitMs = 45_000 }) {
       const { targetId } = await browser.send<{ targetId: string }>('Target.createTarget', {
         url: 'about:blank',
+        newWindow: true, // pages in the background get no animation frames
       })
       const close = async () => {
         await browser.send('Target.closeTarget', { targetId }).catch(() => {})
@@ -65,9 +76,13 @@ export async function startOffscreen({ profile, port }: OffscreenOptions): Promi
           flatten: true,
         })
         const page = browser.session(sessionId)
+        page.on('Inspector.targetCrashed', () => browser.forget(sessionId))
         await Promise.all([
           page.send('Page.enable'),
           page.send('Runtime.enable'),
+          page.send('Inspector.enable'),
+          page.send('Animation.enable'),
+          page.send('Animation.setPlaybackRate', { playbackRate: 0 }),
           page.send('Emulation.setDeviceMetricsOverride', {
             width,
             height,

@@ -16,7 +16,7 @@ let server: PageServer
 beforeAll(async () => {
   server = await startPageServer({
     pageFolder,
-    pagePolicy: "default-src 'self'",
+    pagePolicy: () => "default-src 'self'",
     pageMayLoad: async () => {},
     exchange: async ({ response }) => void response.writeHead(200).end('exchanged'),
     media(id) {

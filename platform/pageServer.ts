@@ -120,7 +120,7 @@ async function answerApp(
   }
   if (type === '.html') {
     await options.pageMayLoad()
-    if (options.pagePolicy) headers['content-security-policy'] = options.pagePolicy
+    if (options.pagePolicy) headers['content-security-policy'] = options.pagePolicy()
   }
   const found = await sendFile({
     path: file,

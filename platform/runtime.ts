@@ -53,6 +53,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   opened.events
     .on('message', bridge.receive)
     .on('crashed', window => events.emit('crashed', window))
+    .on('hangs', (window, over) => events.emit('hangs', window, over))
     .on('closeRequested', window => {
       if (!events.emit('closeRequested', window)) void window.close()
     })
@@ -98,6 +99,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
     const now = await displays()
     if (JSON.stringify(now) !== known) events.emit('displaysChanged', now)
     known = JSON.stringify(now)
+    await opened.keepClosable()
     for (const window of opened.all) if (await window.look()) events.emit('boundsChanged', window)
   }
   const watch = async () => {

@@ -30,8 +30,8 @@ export interface RuntimeOptions {
   name?: string
   /** The built page: `index.html` and what it loads. */
   pageFolder: string
-  /** Content policy of the pages in `pageFolder`. */
-  pagePolicy?: string
+  /** Content policy of the pages in `pageFolder`, asked when one loads. */
+  pagePolicy?: () => string
   /** More browser switches, for tests. */
   flags?: readonly string[]
   /** Finds the file behind `http://media.localhost/<id>`. */
@@ -79,6 +79,11 @@ export interface RuntimeEvents {
   closeRequested: [window: AppWindow]
   /** The window was moved, resized, maximised or restored (noticed within a second or two). */
   boundsChanged: [window: AppWindow]
+  /**
+   * The page has not answered for about ten seconds. A click on the close button from before that is lost, so the
+   * user has to be asked. `over` when it answers again, or is gone.
+   */
+  hangs: [window: AppWindow, over: AbortSignal]
   /** The page crashed and is being loaded anew; if that happens twice in ten seconds, the window closes. */
   crashed: [window: AppWindow]
   /** The window is gone, for whatever reason. */

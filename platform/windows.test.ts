@@ -15,7 +15,7 @@ beforeAll(async () => {
   opener = fakeProgram('xdg-open')
   app = await startTestRuntime({
     flags: ['--screen-info={1920x1080 label=left}{1280x1024 label=right}'],
-    pagePolicy: "default-src 'self'",
+    pagePolicy: () => "default-src 'self'",
   })
   window = app.runtime.windows[0] as AppWindow
 }, 60_000)
@@ -134,6 +134,31 @@ test('a window asks before it closes, and a reload is no closing', async () => {
   await other.close()
   expect(app.runtime.windows).not.toContain(other)
   expect(saved).toEqual([1e7, 10]) // once, in order, although the page is gone
+})
+
+test('a page that hangs is let go, so that its window can be closed, and misses nothing', async () => {
+  const [page, other] = await Promise.all([context().waitForEvent('page'), app.runtime.openWindow()])
+  await loaded(page)
+  let asked = 0
+  app.runtime.handle('ask', () => ++asked)
+  const hanging = vi.fn<(window: unknown, over: AbortSignal) => void>()
+  const stop = app.runtime.on('hangs', hanging)
+  await page.evaluate(`window.heard = []
+    __tovuHost.on('news', value => heard.push(value))
+    setTimeout(() => {
+      for (const until = Date.now() + 14_000; Date.now() < until; );
+      __tovuHost.call('ask', []).then(answer => heard.push(answer))
+    })`)
+  await new Promise(done => setTimeout(done, 500))
+  app.runtime.push(other, 'news', 'early')
+  await vi.waitFor(() => expect(other).toHaveProperty('isLetGo', true), 20_000)
+  app.runtime.push(other, 'news', 'late')
+  const heard = () => page.evaluate('heard')
+  await vi.waitFor(async () => expect(await heard()).toHaveLength(3), 30_000)
+  expect(await heard()).toEqual(expect.arrayContaining(['early', 'late', 1]))
+  expect([asked, other.closed]).toEqual([1, false])
+  stop()
+  expect(hanging.mock.calls).toEqual([[other, expect.objectContaining({ aborted: true })]])
 })
 
 test('a crashed page is loaded again', async () => {

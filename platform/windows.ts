@@ -1,21 +1,24 @@
 import { EventEmitter } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
 import { PageWindow } from './appWindow'
 import type { Browser } from './browser'
 import { deferred, type Deferred } from './deferred'
 import { appOrigin } from './names'
-import type { Session } from './protocol'
+import { PageSession } from './pageSession'
 import type { Area, WindowOptions } from './types'
 
 interface WindowEvents {
   message: [window: PageWindow, text: string]
   closeRequested: [window: PageWindow]
   crashed: [window: PageWindow]
+  hangs: [window: PageWindow, over: AbortSignal]
   closed: [window: PageWindow]
 }
 
 interface TargetInfo {
   targetId: string
   openerId?: string
+  openerFrameId?: string
 }
 
 interface Setting {
@@ -24,6 +27,10 @@ interface Setting {
 }
 
 const openLimitMs = 2000
+/** How often a page that hangs is asked, and how long it may take: its window can't be closed meanwhile. */
+const returnEveryMs = 3000
+const firstAnswerMs = 300
+const longestAnswerMs = 3000
 const arrivalLimitMs = 30_000
 /** A page that crashes again so soon after being loaded anew is given up. */
 const crashPauseMs = 10_000
@@ -59,14 +66,18 @@ export class Windows {
       'Target.attachedToTarget',
       ({ sessionId, targetInfo }) => {
         this.sessions.set(sessionId, targetInfo.targetId)
-        this.admit(browser.session(sessionId), targetInfo)
+        const known = this.all.find(({ id }) => id === targetInfo.targetId)
+        if (known) known.session.renew(browser.session(sessionId), sessionId)
+        else this.admit(new PageSession(browser.session(sessionId), sessionId), targetInfo)
       },
     )
     browser.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
       browser.forget(sessionId)
-      this.remove(this.sessions.get(sessionId) ?? '')
+      const targetId = this.sessions.get(sessionId) ?? ''
       this.sessions.delete(sessionId)
+      if (!this.all.find(({ id }) => id === targetId)?.isLetGo) this.remove(targetId)
     })
+    browser.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => this.remove(targetId))
     browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => this.revive(targetId))
     const arrival = this.expect(`${appOrigin}/`)
     await Promise.all([
@@ -99,9 +110,11 @@ export class Windows {
     await this.preparing
   }
 
-  private admit(session: Session, { targetId, openerId }: TargetInfo): void {
+  private admit(session: PageSession, { targetId, openerId, openerFrameId }: TargetInfo): void {
     const url = this.asked.get(openerId ?? '')?.shift()
     const { expected } = this
+    // Those that stay on top of others are not announced; only a page's own frame can open one.
+    const isSmallWindow = openerId !== undefined && openerFrameId === openerId
     if (expected && (openerId === undefined || url === expected.url)) {
       this.expected = null
       const window = new PageWindow(targetId, session, this.browser, this.listener, this.setting.headless)
@@ -110,7 +123,7 @@ export class Windows {
       // A page opened by another one runs its host script anyhow, and answers only once it has loaded.
       if (openerId === undefined) this.preparing = prepared
       prepared.then(() => expected.resolve(window), expected.reject)
-    } else if (url === '' || url === 'about:blank') {
+    } else if (url === '' || url === 'about:blank' || (isSmallWindow && url === undefined)) {
       this.panels.set(targetId, openerId)
       void this.guard(session, targetId).catch(() => {})
     } else {
@@ -124,7 +137,7 @@ export class Windows {
   }
 
   /** Keeps a page where it is and notes what it opens. Lets it run: call it last on a paused page. */
-  private async guard(session: Session, targetId: string): Promise<void> {
+  private async guard(session: PageSession, targetId: string): Promise<void> {
     session.on<{ url: string }>('Page.windowOpen', ({ url }) => {
       this.asked.set(targetId, [...(this.asked.get(targetId) ?? []), url])
     })
@@ -140,14 +153,14 @@ export class Windows {
       },
     )
     await Promise.all([
-      session.send('Page.enable'),
-      session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+      session.order('Page.enable'),
+      session.order('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
       session.send('Runtime.runIfWaitingForDebugger'),
     ])
   }
 
   /** Closing a page that is still paused would freeze the one that opened it, so it runs first, offline. */
-  private async turnAway(session: Session, targetId: string, url: string | undefined): Promise<void> {
+  private async turnAway(session: PageSession, targetId: string, url: string | undefined): Promise<void> {
     if (url && !url.startsWith(appOrigin)) this.setting.openExternal(url)
     await Promise.all([
       session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
@@ -176,7 +189,8 @@ export class Windows {
     if (!window) return
     const again = Date.now() - (this.revivedAt.get(window) ?? -Infinity) < crashPauseMs
     this.revivedAt.set(window, Date.now())
-    if (again) void window.close()
+    if (again || window.isLetGo)
+      void window.close() // of one that hangs, the user has just had enough
     else window.session.send('Page.reload').catch(() => {})
     this.events.emit('crashed', window)
   }
@@ -230,6 +244,32 @@ export class Windows {
       () => {},
     )
     return arrival
+  }
+
+  /** Lets go of pages that hang, so that the user can close them, and returns to those that answer again. */
+  async keepClosable(): Promise<void> {
+    for (const window of this.all) {
+      if (!window.isLetGo && window.hangs()) {
+        await window.letGo()
+        void this.returnTo(window).catch(() => {}) // it was closed
+      }
+    }
+  }
+
+  private async returnTo(window: PageWindow): Promise<void> {
+    const over = new AbortController()
+    try {
+      for (let limitMs = firstAnswerMs; ; limitMs = Math.min(2 * limitMs, longestAnswerMs)) {
+        await wait(returnEveryMs)
+        if (window.closed) return
+        await this.browser.send('Target.attachToTarget', { targetId: window.id, flatten: true })
+        if (await window.resume(limitMs)) return
+        await window.letGo()
+        if (limitMs === firstAnswerMs) this.events.emit('hangs', window, over.signal)
+      }
+    } finally {
+      over.abort()
+    }
   }
 
   closeAll(): Promise<unknown> {

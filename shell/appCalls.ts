@@ -6,11 +6,12 @@ import { textOr, type Answers } from './calls'
 import { displaySignature } from './displays'
 import { boundsKey, type EditorWindows } from './editorWindows'
 import type { KeyValueStore } from './keyValueStore'
-import { grantsKey, pickedFoldersKey } from './localMedia'
+import { grantsKey, pickedFoldersKey, setAsidePrefix } from './localMedia'
 import type { Settings } from './settings'
 
 /** They say where things lie on this device, which pages neither learn nor decide. */
-const ownKeys = [grantsKey, pickedFoldersKey, boundsKey]
+const isOwnKey = (key: string) =>
+  [grantsKey, pickedFoldersKey, boundsKey].includes(key) || key.startsWith(setAsidePrefix)
 
 export function appAnswers(
   settings: Settings,
@@ -25,7 +26,7 @@ export function appAnswers(
     'tovu:app-info': () => ({
       version,
       platform: process.platform,
-      packaged: false,
+      packaged: settings.updateFeed !== null,
       envFile: settings.envFile,
     }),
     'tovu:system-resources': () => ({
@@ -37,11 +38,11 @@ export function appAnswers(
       const volume = await statfs(settings.dataDir).catch(() => null)
       return volume && { free: volume.bavail * volume.bsize, total: volume.blocks * volume.bsize }
     },
-    'tovu:store-read': () => Object.fromEntries(store.entries().filter(([key]) => !ownKeys.includes(key))),
+    'tovu:store-read': () => Object.fromEntries(store.entries().filter(([key]) => !isOwnKey(key))),
     'tovu:store-write': (from, name, content) => {
       const key = textOr(name, '')
       const value = textOr(content, '')
-      if (key === '' || ownKeys.includes(key)) return
+      if (key === '' || isOwnKey(key)) return
       store.set(key, value)
       windows.pushToOthers(from, 'tovu:store-changed', { key, value })
     },

@@ -1,4 +1,4 @@
-import type { ShellCalls, ShellPushes } from '../bridge/shellCalls'
+import type { ShellPushes } from '../bridge/shellCalls'
 import type { AppWindow } from '../platform/types'
 
 type AnyCall = (...args: never[]) => unknown
@@ -12,8 +12,6 @@ export type Answers<Calls> = {
       ) => ReturnType<Calls[Channel]> | Promise<ReturnType<Calls[Channel]>>
     : never
 }
-
-export type AllAnswers = Answers<ShellCalls>
 
 export type PushPayload<Channel extends keyof ShellPushes> = ShellPushes[Channel] extends undefined
   ? []

@@ -56,4 +56,5 @@ test('device audio that cannot be recorded leaves the picture', async () => {
     reason: 'Recording device audio needs macOS 13 or later.',
   })
   expect(systemAudioSupport('darwin', '22.1.0').ok).toBe(true)
+  expect([true, false].map(served => systemAudioSupport('linux', '6.1', served).ok)).toEqual([true, false])
 })

@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs'
 import { release } from 'node:os'
+import { join } from 'node:path'
 import type {
   CaptureCalls,
   CaptureChoice,
@@ -20,13 +22,30 @@ export interface CapturePlatform {
 /** The browser lists screens and windows in a picker of its own and tells nobody else about them. */
 export const browserCapture: CapturePlatform = {
   refusal: () => null,
-  systemAudio: () => systemAudioSupport(process.platform, release()),
+  systemAudio: () => systemAudioSupport(process.platform, release(), existsSync(soundServerSocket())),
   sources: async () => [],
 }
 
-/** @param kernel the system's kernel version; that of macOS 13 is 22 */
-export function systemAudioSupport(platform: string, kernel: string): SystemAudioSupport {
+/** Where PulseAudio listens, and PipeWire in its place. */
+function soundServerSocket({ PULSE_SERVER, XDG_RUNTIME_DIR }: NodeJS.ProcessEnv = process.env): string {
+  const named = PULSE_SERVER?.replace(/^unix:/, '')
+  return named || join(XDG_RUNTIME_DIR ?? `/run/user/${process.getuid?.()}`, 'pulse/native')
+}
+
+/**
+ * @param kernel the system's kernel version; that of macOS 13 is 22
+ * @param hasSoundServer on Linux, whether there is one that lets the browser listen to what is played
+ */
+export function systemAudioSupport(
+  platform: string,
+  kernel: string,
+  hasSoundServer = false,
+): SystemAudioSupport {
   if (platform === 'win32') return { ok: true }
+  if (platform === 'linux') {
+    const reason = 'Recording device audio needs PulseAudio or PipeWire.'
+    return hasSoundServer ? { ok: true } : { ok: false, reason }
+  }
   if (platform !== 'darwin') {
     return { ok: false, reason: 'Recording device audio is not supported on this platform.' }
   }

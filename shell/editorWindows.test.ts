@@ -47,6 +47,11 @@ test('a window opens where the last one stood, if that display is still there', 
   expect((await create()).bounds.width).toBe(1560)
 })
 
+test('a first window leaves room for its frame on a small screen', async () => {
+  runtime.screens = [display({ x: 0, y: 0, width: 1280, height: 760 })]
+  expect((await create()).bounds).toEqual({ x: 4, y: 20, width: 1272, height: 680 })
+})
+
 test('a window that became too small for the editor grows back', async () => {
   const window = await create()
   window.bounds = { x: 10, y: 10, width: 500, height: 900 }

@@ -99,6 +99,7 @@ export class EditorWindows {
     Pick<
       WindowCalls,
       | 'tovu:new-window'
+      | 'tovu:quit'
       | 'tovu:window-focused'
       | 'tovu:minimize-window'
       | 'tovu:titlebar-theme'
@@ -107,6 +108,7 @@ export class EditorWindows {
     >
   > = {
     'tovu:new-window': async () => void (await this.create()),
+    'tovu:quit': () => void this.#runtime.quit(),
     'tovu:window-focused': from => this.#use(from),
     'tovu:minimize-window': from => from.setState('minimized'),
     'tovu:titlebar-theme': () => {}, // the title bar is the system's own

@@ -52,7 +52,10 @@ export function fileAnswers(media: LocalMedia, askWhere: AskWhere, push: Push): 
 }
 
 const typesFor = (extension: string): FileType[] => [
-  { label: 'Tovu-Mallo project', extensions: [extension] },
+  {
+    label: extension === 'tmvx' ? 'Tovu-Mallo project' : `${extension.toUpperCase()} files`,
+    extensions: [extension],
+  },
   { label: 'All files', extensions: [] },
 ]
 

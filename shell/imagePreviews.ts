@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { runFfmpeg } from '../media/startFfmpeg'
 import { findOnPath } from '../platform/findBrowser'
 import { mimeFor } from './mediaTypes'
 import { runProgram } from './runProgram'
@@ -13,7 +14,6 @@ export interface ServableFile {
 
 const mostPreviews = 400
 const widest = "scale='min(1600,iw)':-2"
-const quiet = ['-hide_banner', '-loglevel', 'error', '-y']
 const onePicture = ['-frames:v', '1', '-q:v', '4']
 
 /** Photos that no browser shows are served as JPEG previews, made once and kept. */
@@ -83,8 +83,8 @@ export class ImagePreviews {
 async function decode(ffmpeg: string, source: string, output: string): Promise<boolean> {
   const tiles = ['-filter_complex', `[0:g:0]${widest}[o]`, '-map', '[o]', '-update', '1']
   const attempts = [
-    () => runProgram(ffmpeg, [...quiet, '-i', source, ...tiles, ...onePicture, output]),
-    () => runProgram(ffmpeg, [...quiet, '-i', source, ...onePicture, output]),
+    () => convert(ffmpeg, source, [...tiles, ...onePicture, output]),
+    () => convert(ffmpeg, source, [...onePicture, output]),
     () => convertThenScale(ffmpeg, source, output),
   ]
   for (const attempt of attempts) {
@@ -93,13 +93,18 @@ async function decode(ffmpeg: string, source: string, output: string): Promise<b
   return false
 }
 
+async function convert(ffmpeg: string, file: string, output: string[]): Promise<boolean> {
+  const { isDone } = await runFfmpeg(ffmpeg, { options: ['-y'], inputs: [{ file }], output })
+  return isDone
+}
+
 async function convertThenScale(ffmpeg: string, source: string, output: string): Promise<boolean> {
   const converter = findOnPath(['heif-convert', 'heif-dec'])
   if (!converter) return false
   const fullSize = output.replace(/\.jpg$/, '.full.jpg')
   try {
     if (!(await runProgram(converter, [source, fullSize]))) return false
-    return await runProgram(ffmpeg, [...quiet, '-i', fullSize, '-vf', widest, ...onePicture, output])
+    return await convert(ffmpeg, fullSize, ['-vf', widest, ...onePicture, output])
   } finally {
     await rm(fullSize, { force: true })
   }

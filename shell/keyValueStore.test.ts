@@ -1,6 +1,6 @@
 import { readdir, readFile, stat, symlink, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { KeyValueStore } from './keyValueStore'
 import { storeIn, temporaryFolder } from './testing/temporary'
 
@@ -19,6 +19,16 @@ test('a burst of changes reaches the disk by itself, and only the owner may read
     ['session', 'token 9'],
   ])
   expect((await stat(path)).mode & 0o777).toBe(0o600)
+})
+
+test('changes that never pause reach the disk all the same', async () => {
+  const path = join(await temporaryFolder(), 'store.json')
+  const store = await KeyValueStore.open(path)
+  store.set('footage', 'kept')
+  let percent = 0
+  const upload = setInterval(() => store.set('progress', String(percent++)), 10)
+  onTestFinished(() => clearInterval(upload))
+  await vi.waitFor(async () => expect(await read(path)).toHaveProperty('footage', 'kept'), 5000)
 })
 
 test('an unchanged store leaves its file alone', async () => {

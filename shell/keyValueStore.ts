@@ -1,7 +1,8 @@
 import { readFile, rename } from 'node:fs/promises'
 import { replaceFile } from './replaceFile'
 
-const writeDelayMs = 300
+/** How long a change may be missing on the disk. Whoever can't wait calls `flush`. */
+const longestWaitMs = 300
 
 /** The small store of texts that outlives the application. It holds the session, so only its owner may read it. */
 export class KeyValueStore {
@@ -28,19 +29,19 @@ export class KeyValueStore {
     return [...this.#values]
   }
 
-  /** An empty value deletes the key. Bursts of changes are written once, shortly after the last. */
+  /** An empty value deletes the key. Bursts of changes are written together. */
   set(key: string, value: string): void {
     if ((this.#values.get(key) ?? '') === value) return
     if (value === '') this.#values.delete(key)
     else this.#values.set(key, value)
     this.#changed = true
-    clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => void this.flush(), writeDelayMs)
+    this.#timer ??= setTimeout(() => void this.flush(), longestWaitMs)
   }
 
   /** Writes what has not been written. What fails is tried again with the next change. */
   flush(): Promise<void> {
     clearTimeout(this.#timer)
+    this.#timer = undefined
     this.#writing = this.#writing.then(async () => {
       if (!this.#changed) return
       this.#changed = false

@@ -1,48 +1,57 @@
-import { spawn } from 'node:child_process'
-import { readFile, rm } from 'node:fs/promises'
+import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { LocalOwner, OwnerSignIn } from '../bridge/localOwner'
 
 export interface LocalCloud {
   /** The API's base address. */
   apiBase: string
-  /** On the very first start: the session of this machine's owner, as the page keeps one. */
-  firstSession: string | null
+  /** Both wait while the cloud is being started again. */
+  owner(): Promise<LocalOwner | null>
+  signInOwner(): Promise<OwnerSignIn | null>
   stop(): Promise<void>
 }
 
 const restartAfterMs = 500
 const longestRestartMs = 60_000
 const steadyRunMs = 30_000
+const answerWithinMs = 20_000
 
 /**
  * Starts the cloud of this machine as a process of its own. It ends when its input closes, so it never
  * outlives us, however we end. One that dies is started again at the same address, which the windows keep using.
  */
-export async function startLocalCloud(program: string, dataDir: string): Promise<LocalCloud> {
-  const sessionFile = join(dataDir, 'first-session.json')
-  const env = {
-    ...process.env,
-    TOVU_CLOUD_DATA: join(dataDir, 'cloud'),
-    TOVU_CLOUD_OWNER_SESSION: sessionFile,
-  }
-  let running = run(program, env)
+export async function startLocalCloud(
+  program: string,
+  dataDir: string,
+  localFile: (grantId: string) => string | null = () => null,
+): Promise<LocalCloud> {
+  const env = { ...process.env, TOVU_CLOUD_DATA: join(dataDir, 'cloud') }
+  let running = run(program, env, localFile)
   const apiBase = await running.ready
-  const firstSession = await readFile(sessionFile, 'utf8').catch(() => null)
-  await rm(sessionFile, { force: true })
 
   const again = { ...env, TOVU_CLOUD_PORT: new URL(apiBase).port }
   const stopping = new AbortController()
   const kept = keepRunning()
   return {
     apiBase,
-    firstSession,
+    owner: () => ask<LocalOwner>('owner'),
+    signInOwner: () => ask<OwnerSignIn>('signInOwner'),
     stop() {
       stopping.abort()
       running.child.stdin.end()
       return kept
     },
+  }
+
+  async function ask<Answer>(question: string): Promise<Answer | null> {
+    for (const until = Date.now() + answerWithinMs; Date.now() < until; await sleep(100)) {
+      const answer = await running.ask(question).catch(() => undefined)
+      if (answer !== undefined) return answer as Answer | null
+    }
+    return null
   }
 
   async function keepRunning(): Promise<void> {
@@ -56,15 +65,25 @@ export async function startLocalCloud(program: string, dataDir: string): Promise
       console.error('The local cloud ended by itself and is started again.')
       await sleep(waitMs, undefined, { signal: stopping.signal }).catch(() => {})
       if (stopping.signal.aborted) return
-      running = run(program, again)
+      running = run(program, again, localFile)
       running.ready.catch(() => {}) // its end tells as much
     }
   }
 }
 
-function run(program: string, env: NodeJS.ProcessEnv) {
-  const child = spawn(process.execPath, [program], { stdio: ['pipe', 'pipe', 'inherit'], env })
+function run(program: string, env: NodeJS.ProcessEnv, localFile: (grantId: string) => string | null) {
+  // The fourth channel carries what must not pass the network: the owner's sign-in.
+  const stdio = ['pipe', 'pipe', 'inherit', 'ipc'] as const
+  const child = spawn(process.execPath, [program], { stdio: [...stdio], env }) as ChildProcessByStdio<
+    Writable,
+    Readable,
+    null
+  >
   child.stdin.on('error', () => {}) // it died before we closed its input
+  // It listens to footage that lies only on this device.
+  child.on('message', ({ id, question, about }: { id: string; question?: string; about?: string }) => {
+    if (question === 'localFile') child.send({ id, answer: localFile(about ?? '') }, () => {})
+  })
   const ended = new Promise<void>(done => {
     child.once('exit', () => done())
     child.once('error', () => done())
@@ -78,5 +97,19 @@ function run(program: string, env: NodeJS.ProcessEnv) {
       else console.log(line)
     })
   })
-  return { child, ready, ended }
+  /** Answers nothing when the process ends first. */
+  async function ask(question: string): Promise<unknown> {
+    await ready
+    const id = crypto.randomUUID()
+    return new Promise(resolve => {
+      child.on('message', function hear(message: { id: string; answer: unknown }) {
+        if (message.id !== id) return
+        child.off('message', hear)
+        resolve(message.answer)
+      })
+      void ended.then(() => resolve(undefined))
+      child.send({ id, question }, error => error && resolve(undefined))
+    })
+  }
+  return { child, ready, ended, ask }
 }

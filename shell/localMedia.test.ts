@@ -50,6 +50,16 @@ test.each([
   expect(isOffLimits(path, '/home/ann')).toBe(expected)
 })
 
+test('a home below a system folder is a home all the same', () => {
+  const paths = [
+    '/var/home/ann/Videos/x.mp4',
+    '/var/home/ann/.ssh/x.png',
+    '/var/home/eve/x.mp4',
+    '/etc/x.png',
+  ]
+  expect(paths.map(path => isOffLimits(path, '/var/home/ann'))).toEqual([false, true, true, true])
+})
+
 test('grants survive a restart where the person once chose files, and end together', async () => {
   const [chosen] = await media.grantChosen([await file('clips/a.mp4')])
   const [beside] = await media.regrant([await file('clips/b.mp4')])
@@ -70,6 +80,21 @@ test('grants survive a restart where the person once chose files, and end togeth
   later.revokeAll()
   expect(later.pathForGrant(chosen?.id ?? '')).toBeNull()
   expect(store.entries()).toEqual([])
+})
+
+test('who signs in again gets back what they had chosen, and nobody else does', async () => {
+  const [hers] = await media.grantChosen([await file('clips/a.mp4')])
+  media.revokeAll('ada')
+  media.giveBack('bo')
+  expect(media.pathForGrant(hers?.id ?? '')).toBeNull()
+  expect(media.lastFolder).toBeUndefined()
+  const [his] = await media.grantChosen([await file('other/b.mp4')])
+  media.revokeAll('bo')
+
+  const later = new LocalMedia(join(folder, 'data'), store)
+  later.giveBack('ada')
+  expect(later.pathForGrant(hers?.id ?? '')).toBe(join(folder, 'clips/a.mp4'))
+  expect(later.pathForGrant(his?.id ?? '')).toBeNull()
 })
 
 test('the oldest of more than 2000 grants ends', async () => {

@@ -8,6 +8,8 @@ import { isMediaFile, mimeFor } from './mediaTypes'
 
 export const grantsKey = 'tovu-local-grants'
 export const pickedFoldersKey = 'tovu-picked-dirs'
+/** Followed by a person who signed out: what they had chosen. */
+export const setAsidePrefix = 'tovu-local-media-of:'
 export const mediaScheme = 'tovu-local://'
 
 const mostGrants = 2000
@@ -15,7 +17,7 @@ const uuid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 
 /**
  * Lets pages use files of this device without learning where they lie: each file gets an unguessable id, its
- * grant. Grants outlive the application and end all at once, at sign-out.
+ * grant. Grants outlive the application and end all at once, at sign-out. The same person gets theirs back.
  */
 export class LocalMedia {
   readonly stashDir: string
@@ -31,14 +33,7 @@ export class LocalMedia {
     this.stashDir = join(dataDir, 'media-stash')
     this.rendersDir = join(dataDir, 'renders')
     this.#store = store
-    for (const folder of parseList(store.get(pickedFoldersKey))) {
-      if (typeof folder === 'string') this.#folders.add(folder)
-    }
-    for (const pair of parseList(store.get(grantsKey)).slice(-mostGrants)) {
-      if (!Array.isArray(pair)) continue
-      const [id, path] = pair as unknown[]
-      if (typeof id === 'string' && typeof path === 'string' && this.#mayKeep(path)) this.#remember(id, path)
-    }
+    this.#adopt(listIn(store.get(pickedFoldersKey)), listIn(store.get(grantsKey)))
   }
 
   /** Accepts an id from a `tovu-local://` address. */
@@ -101,12 +96,33 @@ export class LocalMedia {
     return file
   }
 
-  revokeAll(): void {
+  /** Nobody else may use what this person chose, until they sign in again. */
+  revokeAll(person = ''): void {
+    const chosen = this.#paths.size > 0 ? JSON.stringify([[...this.#folders], [...this.#paths]]) : ''
+    if (person) this.#store.set(setAsidePrefix + person, chosen)
     this.#paths.clear()
     this.#ids.clear()
     this.#folders.clear()
     this.#store.set(grantsKey, '')
     this.#store.set(pickedFoldersKey, '')
+  }
+
+  /** Projects know their media by the old ids, so these are good again. */
+  giveBack(person: string): void {
+    const [folders, grants] = listIn(this.#store.get(setAsidePrefix + person))
+    if (!grants) return
+    this.#adopt(listOf(folders), listOf(grants))
+    this.#store.set(setAsidePrefix + person, '')
+    this.#save()
+  }
+
+  /** Takes stored folders and grants, as far as they are sound. */
+  #adopt(folders: unknown[], grants: unknown[]) {
+    for (const folder of folders) if (typeof folder === 'string') this.#folders.add(folder)
+    for (const pair of grants.slice(-mostGrants)) {
+      const [id, path] = listOf(pair)
+      if (typeof id === 'string' && typeof path === 'string' && this.#mayKeep(path)) this.#remember(id, path)
+    }
   }
 
   async #grantFrom(path: string): Promise<LocalMediaFile | null> {
@@ -160,10 +176,11 @@ export class LocalMedia {
   }
 }
 
-function parseList(json: string | undefined): unknown[] {
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+function listIn(json: string | undefined): unknown[] {
   try {
-    const list: unknown = JSON.parse(json ?? '[]')
-    return Array.isArray(list) ? list : []
+    return listOf(JSON.parse(json ?? '[]'))
   } catch {
     return []
   }

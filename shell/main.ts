@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { showError } from '../platform/dialogs'
 import { becomeOnlyInstance, type Launch } from '../platform/singleInstance'
 import { messageOf } from './calls'
+import { prepareDataFolder } from './dataFolder'
 import { readSettings } from './settings'
 import { startShell } from './shell'
 
@@ -10,7 +11,12 @@ const settings = readSettings(appDir)
 
 const early: Launch[] = []
 let takeLaunch = (launch: Launch) => void early.push(launch)
-const instance = await becomeOnlyInstance(settings.dataDir, launch => takeLaunch(launch))
+const instance = await becomeOnlyInstance(settings.dataDir, launch => takeLaunch(launch)).catch(
+  async error => {
+    await prepareDataFolder(settings.dataDir).catch(giveUp) // it knows what to do about the usual reasons
+    return giveUp(error)
+  },
+)
 if (!instance) {
   console.log('Tovu-Mallo is running already; its window comes forward.')
   process.exit(0)
@@ -20,10 +26,7 @@ if (settings.headless && process.env.TOVU_HEADLESS !== '1') {
 }
 
 const launch = { argv: process.argv, cwd: process.cwd() }
-const shell = await startShell(settings, appDir, launch).catch(async (error: unknown) => {
-  await tell(`Tovu-Mallo could not start. ${messageOf(error)}`)
-  process.exit(1)
-})
+const shell = await startShell(settings, appDir, launch).catch(giveUp)
 console.log('Tovu-Mallo is ready')
 
 takeLaunch = later => void shell.onSecondLaunch(later)
@@ -44,6 +47,11 @@ const endedWell = await shell.ended
 await instance.release()
 if (!endedWell) console.error('The browser ended unexpectedly.')
 process.exit(endedWell ? 0 : 1)
+
+async function giveUp(error: unknown): Promise<never> {
+  await tell(`Tovu-Mallo could not start. ${messageOf(error)}`)
+  process.exit(1)
+}
 
 async function tell(text: string) {
   if (settings.headless) console.error(text)

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { LocalMediaCalls } from '../bridge/localMedia'
 import type { MediaAnswer, Runtime } from '../platform/types'
 import { pickFiles } from '../platform/dialogs'
-import { fieldsOf, type Answers } from './calls'
+import { fieldsOf, textOr, type Answers } from './calls'
 import type { ImagePreviews } from './imagePreviews'
 import type { LocalMedia } from './localMedia'
 import { mediaExtensions } from './mediaTypes'
@@ -18,7 +18,8 @@ export function localMediaAnswers(
       const paths = pickedFiles.length > 0 ? pickedFiles : await askForMedia(media.lastFolder)
       return paths.length > 0 ? media.grantChosen(paths) : []
     },
-    'tovu:forget-local-media': () => media.revokeAll(),
+    'tovu:forget-local-media': (_from, person) => media.revokeAll(textOr(person, '')),
+    'tovu:give-back-local-media': (_from, person) => media.giveBack(textOr(person, '')),
     'tovu:regrant-local-media': (_from, paths) => (Array.isArray(paths) ? media.regrant(paths) : []),
     'tovu:grant-dropped-media': async (from, files) => {
       const { parked } = fieldsOf(files)

@@ -22,11 +22,15 @@ export const isInside = (path: string, folder: string): boolean =>
 /** Places whose files are never taken from a drop or a named path, whatever their names say. */
 export function isOffLimits(path: string, home = homedir()): boolean {
   const isAt = (place: string, folder: string) => place === folder || place.startsWith(folder + sep)
-  const lower = path.toLowerCase()
-  if (systemFolders.some(folder => isAt(lower, folder.toLowerCase()))) return true
   const homeFolder = withSeparator(home)
+  const isAtHome = path.startsWith(homeFolder)
+  // Some systems keep people's homes below /var.
+  const holdsHome = (folder: string) => isAt(home.toLowerCase(), folder)
+  const isTheSystems = systemFolders
+    .map(folder => folder.toLowerCase())
+    .some(folder => isAt(path.toLowerCase(), folder) && !(isAtHome && holdsHome(folder)))
   return (
-    path.startsWith(homeFolder) && secretFolders.some(folder => isAt(path.slice(homeFolder.length), folder))
+    isTheSystems || (isAtHome && secretFolders.some(folder => isAt(path.slice(homeFolder.length), folder)))
   )
 }
 

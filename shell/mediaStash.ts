@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, readdir, rename, rm, stat, statfs } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -8,6 +8,7 @@ import type { DurabilityCalls, StashEntry, StashResult } from '../bridge/durabil
 import type { LocalMediaFile } from '../bridge/localMedia'
 import type { IncomingBytes } from '../platform/types'
 import { fieldsOf, messageOf, textOr, type Answers } from './calls'
+import { freeBytesOf } from './dataFolder'
 import type { LocalMedia } from './localMedia'
 
 /** Free space that a stash must leave on the disk. */
@@ -83,11 +84,6 @@ export class MediaStash {
     const inside = path.startsWith(this.#folder + sep) ? path.slice(this.#folder.length + 1) : ''
     return inside.split(sep).length === 2 ? path : null
   }
-}
-
-async function freeBytesOf(folder: string): Promise<number> {
-  const { bavail, bsize } = await statfs(folder)
-  return bavail * bsize
 }
 
 type StashCalls = Pick<

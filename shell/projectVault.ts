@@ -1,4 +1,4 @@
-import { copyFile, link, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import type {
   DurabilityCalls,
@@ -17,8 +17,8 @@ const revisionsKept = 20
 
 /**
  * A copy on this device of every project that is edited, written before the cloud is trusted with it. Each
- * project has a folder: `current.json`, `meta.json`, earlier copies in `revisions/`, and `open.marker` while a
- * window edits it. No operation throws: a failure is an answer.
+ * project has a folder: `current.json`, `meta.json`, what changed since in `added.jsonl`, earlier copies in
+ * `revisions/`, and `open.marker` while a window edits it. No operation throws: a failure is an answer.
  */
 export class ProjectVault {
   readonly #folder: string
@@ -32,20 +32,23 @@ export class ProjectVault {
   async write({ key, json, projectName, sync }: VaultWrite): Promise<boolean> {
     const folder = this.#folderOf(key)
     if (!folder) return false
-    const before = this.#writes.get(folder)
-    const writing = Promise.resolve(before).then(() => writeCopy(folder, json, projectName, sync))
-    this.#writes.set(folder, writing)
-    const written = await writing
-    if (this.#writes.get(folder) === writing) this.#writes.delete(folder)
-    return written
+    return this.#inTurn(folder, () => writeCopy(folder, json, projectName, sync))
+  }
+
+  /** Puts a line behind the current copy; the next copy takes the lines away. */
+  async add(key: string, line: string): Promise<boolean> {
+    const folder = this.#folderOf(key)
+    return folder !== null && this.#inTurn(folder, () => addLine(folder, line))
   }
 
   async read(key: string): Promise<VaultCopy | null> {
     const folder = this.#folderOf(key)
-    const meta = folder && (await readMeta(folder))
-    if (!meta) return null
-    const json = await readFile(join(folder, 'current.json'), 'utf8').catch(() => null)
-    return json === null ? null : { json, meta }
+    if (!folder) return null
+    const current = await readDocument(join(folder, 'current.json'))
+    if (!current) return newestRevision(folder)
+    const added = await readFile(join(folder, 'added.jsonl'), 'utf8').catch(() => '')
+    const meta = (await readMeta(folder)) ?? (await metaWithoutMarks(folder, current.savedAtMs))
+    return { json: current.json, meta, ...(added && { added }) }
   }
 
   async revisions(key: string): Promise<VaultRevision[]> {
@@ -70,16 +73,13 @@ export class ProjectVault {
 
   /** Projects that still count as open. */
   async unclean(): Promise<UncleanProject[]> {
-    const projects: UncleanProject[] = []
-    for (const projectKey of await this.#marked()) {
-      const meta = await readMeta(join(this.#folder, projectKey))
-      projects.push({
-        projectKey,
-        projectName: meta?.projectName || projectKey,
-        savedAtMs: meta?.savedAtMs || 0,
-      })
-    }
-    return projects
+    return this.#describe(await this.#marked())
+  }
+
+  /** Every project that this device has a copy of. */
+  async kept(): Promise<UncleanProject[]> {
+    const projects = await this.#describe(await readdir(this.#folder).catch(() => []))
+    return projects.filter(({ savedAtMs }) => savedAtMs > 0)
   }
 
   async forget(key: string): Promise<void> {
@@ -106,10 +106,31 @@ export class ProjectVault {
     return key.replace(/[^A-Za-z\d._-]/g, '_').slice(0, 120) || 'project'
   }
 
+  async #inTurn(folder: string, work: () => Promise<boolean>): Promise<boolean> {
+    const turn = Promise.resolve(this.#writes.get(folder)).then(work)
+    this.#writes.set(folder, turn)
+    const isWritten = await turn
+    if (this.#writes.get(folder) === turn) this.#writes.delete(folder)
+    return isWritten
+  }
+
   /** Null for the names that would lead out of the vault. */
   #folderOf(key: string): string | null {
     const folder = resolve(this.#folder, ProjectVault.folderName(key))
     return folder.startsWith(resolve(this.#folder) + sep) ? folder : null
+  }
+
+  async #describe(projectKeys: string[]): Promise<UncleanProject[]> {
+    const projects: UncleanProject[] = []
+    for (const projectKey of projectKeys) {
+      const meta = (await readMeta(join(this.#folder, projectKey))) ?? (await this.read(projectKey))?.meta
+      projects.push({
+        projectKey,
+        projectName: meta?.projectName || projectKey,
+        savedAtMs: meta?.savedAtMs || 0,
+      })
+    }
+    return projects
   }
 
   async #marked(): Promise<string[]> {
@@ -137,12 +158,28 @@ async function writeCopy(
     await rename(next, current)
     const meta: VaultMeta = { projectName, savedAtMs: Date.now(), ...(sync && { sync }) }
     await replaceFile(join(folder, 'meta.json'), JSON.stringify(meta))
+    await rm(join(folder, 'added.jsonl'), { force: true })
   } catch {
     await rm(next, { force: true }).catch(() => {})
     return false
   }
   void pruneRevisions(join(folder, 'revisions'))
   return true
+}
+
+async function addLine(folder: string, line: string): Promise<boolean> {
+  try {
+    const file = await open(join(folder, 'added.jsonl'), 'a')
+    try {
+      await file.appendFile(`${line}\n`)
+      await file.datasync()
+    } finally {
+      await file.close()
+    }
+    return true
+  } catch {
+    return false
+  }
 }
 
 async function keepAsRevision(folder: string, current: string) {
@@ -158,13 +195,45 @@ async function keepAsRevision(folder: string, current: string) {
   await link(current, revision).catch(() => copyFile(current, revision))
 }
 
-async function readMeta(folder: string): Promise<VaultMeta | null> {
+async function readRecord(path: string): Promise<{ projectName?: unknown } | null> {
   try {
-    const meta: unknown = JSON.parse(await readFile(join(folder, 'meta.json'), 'utf8'))
-    return isRecord(meta) ? (meta as unknown as VaultMeta) : null
+    const record: unknown = JSON.parse(await readFile(path, 'utf8'))
+    return isRecord(record) ? record : null
   } catch {
     return null
   }
+}
+
+async function readMeta(folder: string): Promise<VaultMeta | null> {
+  return (await readRecord(join(folder, 'meta.json'))) as VaultMeta | null
+}
+
+/** Null when the file is missing or damaged. */
+async function readDocument(path: string): Promise<{ json: string; savedAtMs: number } | null> {
+  try {
+    const json = await readFile(path, 'utf8')
+    JSON.parse(json)
+    return { json, savedAtMs: Math.round((await stat(path)).mtimeMs) }
+  } catch {
+    return null
+  }
+}
+
+/** In place of a damaged copy. What the cloud confirmed belongs to that one, and is left out. */
+async function newestRevision(folder: string): Promise<VaultCopy | null> {
+  const revisions = join(folder, 'revisions')
+  for (const name of (await namesOfRevisions(revisions)).reverse()) {
+    const found = await readDocument(join(revisions, name))
+    if (!found) continue
+    const savedAtMs = Number(name.slice(0, -5)) || found.savedAtMs
+    return { json: found.json, meta: await metaWithoutMarks(folder, savedAtMs), isRevision: true }
+  }
+  return null
+}
+
+async function metaWithoutMarks(folder: string, savedAtMs: number): Promise<VaultMeta> {
+  const known = (await readMeta(folder)) ?? (await readRecord(join(folder, 'open.marker')))
+  return { projectName: textOr(known?.projectName, ''), savedAtMs }
 }
 
 /** Oldest first: the names are times of equal length. */
@@ -185,18 +254,27 @@ type VaultCalls = Omit<
   'tovu:stash-media' | 'tovu:release-stash' | 'tovu:stash-list' | 'tovu:regrant-stash'
 >
 
-export function vaultAnswers(vault: ProjectVault): Answers<VaultCalls> {
+/** @param storeWritten what a project names, its media above all, must be on the disk before the project is */
+export function vaultAnswers(vault: ProjectVault, storeWritten: () => Promise<void>): Answers<VaultCalls> {
   const editedBy = new Map<string, AppWindow>()
   const isOpenElsewhere = (folder: string, asking: AppWindow) => {
     const window = editedBy.get(folder)
     return window !== undefined && window !== asking && !window.closed
   }
   return {
-    'tovu:vault-write': (_from, copy) => {
+    'tovu:vault-write': async (_from, copy) => {
       const { key, json, projectName, sync } = fieldsOf(copy)
       if (typeof key !== 'string' || key === '' || typeof json !== 'string') return false
       const mark = isRecord(sync) ? (sync as unknown as VaultSyncMark) : undefined
+      await storeWritten()
       return vault.write({ key, json, projectName: textOr(projectName, ''), sync: mark })
+    },
+    'tovu:vault-add': async (_from, addition) => {
+      const { key, line } = fieldsOf(addition)
+      if (typeof key !== 'string' || key === '' || typeof line !== 'string' || line.includes('\n'))
+        return false
+      await storeWritten()
+      return vault.add(key, line)
     },
     'tovu:vault-read': (_from, key) => vault.read(textOr(key, '')),
     'tovu:vault-revisions': (_from, key) => vault.revisions(textOr(key, '')),
@@ -212,6 +290,7 @@ export function vaultAnswers(vault: ProjectVault): Answers<VaultCalls> {
       const projects = await vault.unclean()
       return projects.filter(({ projectKey }) => !isOpenElsewhere(projectKey, from))
     },
+    'tovu:vault-kept': () => vault.kept(),
     'tovu:vault-forget': (_from, key) => vault.forget(textOr(key, '')),
   }
 }

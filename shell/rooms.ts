@@ -1,32 +1,10 @@
 import { join } from 'node:path'
-import type { AgentCalls } from '../bridge/agent'
-import type { AnimateCalls } from '../bridge/animate'
 import type { LocalRenderCalls } from '../bridge/localRender'
 import type { AppWindow, Runtime } from '../platform/types'
-import type { Answers } from './calls'
 import { keepAwake } from './keepAwake'
 import type { LocalMedia } from './localMedia'
 import type { AskingWindow, RenderDeps } from './render/deps'
 import type { Settings } from './settings'
-
-const refused = { ok: false as const, error: 'This part of Tovu-Mallo is not available.' }
-
-/** For the families of calls whose rooms are not plugged in. */
-export const unavailable: Answers<AnimateCalls & AgentCalls> = {
-  'tovu:animate-render': () => refused,
-  'tovu:animate-frame': () => refused,
-  'tovu:animate-cancel': () => {},
-  'tovu:animate-relink': () => null,
-  'tovu:animate-channel-push': () => ({ listeners: 0 }),
-  'tovu:animate-channel-listeners': () => 0,
-  'tovu:agent-ready': () => ({ ok: true }),
-  'tovu:agent-result': () => {},
-  'tovu:agent-save-output': () => refused,
-  'tovu:agent-endpoint': () => ({ configPath: '', bridgePath: '', bridgeExists: false, ready: false }),
-  'tovu:agent-clients': () => ({ ok: true, clients: [], lastSeen: null }),
-  'tovu:agent-connect': () => ({ ...refused, needsRestart: false }),
-  'tovu:agent-disconnect': () => ({ ...refused, needsRestart: false }),
-}
 
 /** What the render room is handed to register its answers. */
 export function depsForRender(

@@ -18,6 +18,8 @@ export interface Settings {
   apiBase: string | null
   /** `TOVU_FFMPEG`: the FFmpeg to run. */
   ffmpeg: string | null
+  /** `TOVU_UPDATE_FEED`: where an installed application looks for new versions; null for a copy run from source. */
+  updateFeed: string | null
   /** The `.env` file that was read. */
   envFile: string | null
 }
@@ -41,6 +43,7 @@ export function readSettings(appDir: string, env: NodeJS.ProcessEnv = process.en
     pickFiles: list(env.TOVU_PICK_FILES, delimiter),
     apiBase: env.TOVU_API_BASE?.replace(/\/+$/, '') || null,
     ffmpeg: env.TOVU_FFMPEG || null,
+    updateFeed: env.TOVU_UPDATE_FEED || null,
     envFile,
   }
 }

@@ -120,8 +120,8 @@ test('quitting writes what was still waiting', async () => {
   await page.evaluate(async () => {
     await tovuShell.vaultMarker({ key: 'f1', open: true })
     await tovuShell.storeWrite('last', 'word')
+    void tovuShell.quit()
   })
-  await shell.quit()
   expect(await shell.ended).toBe(true)
   const store = JSON.parse(await readFile(join(folder, 'data/tovu-mallo-store.json'), 'utf8')) as object
   expect(store).toMatchObject({ last: 'word' })

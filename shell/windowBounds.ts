@@ -12,6 +12,8 @@ export interface BoundsRecord extends Area {
 
 const usualSize = { width: 1560, height: 980 }
 const smallestSize = { width: 1100, height: 720 }
+/** What the system may draw around a window, which its bounds don't tell. */
+const frame = { width: 8, height: 40 }
 
 /**
  * The record of the display the person is working on, else the latest that still lies on some display, else null.
@@ -37,8 +39,9 @@ export function isOnSomeDisplay(area: Area, displays: readonly Display[]): boole
 
 /** A first window: of the usual size where there is room for it, in the middle. */
 export function firstBounds({ workArea }: Display): Area {
-  const width = Math.min(usualSize.width, workArea.width)
-  const height = Math.min(usualSize.height, workArea.height)
+  const room = roomIn(workArea)
+  const width = Math.min(usualSize.width, room.width)
+  const height = Math.min(usualSize.height, room.height)
   const x = workArea.x + Math.round((workArea.width - width) / 2)
   const y = workArea.y + Math.round((workArea.height - height) / 2)
   return { x, y, width, height }
@@ -46,12 +49,15 @@ export function firstBounds({ workArea }: Display): Area {
 
 /** The same bounds, or larger ones when the editor would not fit and the display has the room. */
 export function atLeastSmallest(area: Area, displays: readonly Display[]): Area {
-  const room = displayOf(area, displays)?.workArea
-  if (!room) return area
+  const display = displayOf(area, displays)
+  if (!display) return area
+  const room = roomIn(display.workArea)
   const width = Math.max(area.width, Math.min(smallestSize.width, room.width))
   const height = Math.max(area.height, Math.min(smallestSize.height, room.height))
   return width === area.width && height === area.height ? area : { ...area, width, height }
 }
+
+const roomIn = ({ width, height }: Area) => ({ width: width - frame.width, height: height - frame.height })
 
 export function rememberBounds(
   remembered: RememberedBounds,

@@ -99,24 +99,24 @@ async function seekAbout(seek: (ms: number) => Promise<number>): Promise<number[
 /** How far sound and picture of the same file are apart after playing on from many places. */
 async function soundOffsets(video: string): Promise<number[]> {
   const sounds: HTMLAudioElement[] = []
-  const NativeAudio = window.Audio
-  window.Audio = class extends NativeAudio {
-    constructor() {
-      super()
-      sounds.push(this)
-    }
+  const native = document.createElement.bind(document)
+  document.createElement = (name: string) => {
+    const element = native(name)
+    if (element instanceof HTMLAudioElement) sounds.push(element)
+    return element
   }
   const track = comp.ensureAudioTrack()
   const media = { orgFileId: 'sound', srcUrl: video, mimeType: 'audio/mp4', durationMs: 20_000 }
   comp.addFileClip(track.id, media, 0)
   const offsets: number[] = []
-  for (let i = 0; i < 16; i++) {
+  for (let i = 0; i < 6; i++) {
     await seekMs(((i * 7919) % 15_000) + 10)
     playback.play()
     await wait(1500)
     for (let k = 0; k < 10; k++) {
       await wait(30)
-      const [sound, picture] = [sounds[0], document.querySelector('video')]
+      const sound = sounds.find(({ paused }) => !paused)
+      const picture = document.querySelector('video')
       if (sound && picture) offsets.push(Math.abs(sound.currentTime - picture.currentTime) * 1000)
     }
     playback.pause()

@@ -47,3 +47,28 @@ test('deleting an account takes its files with it and nobody else’s', async ()
   expect(readdirSync(join(cloud.folder, 'files/kept'))).toHaveLength(1)
   expect((await bob.send('GET', kept.streamPath)).body).toBe('bob’s')
 })
+
+test('the owner of the machine gets in without a password until there is one', async () => {
+  const cloud = await testCloud()
+  const first = cloud.signInOwner()
+  const { email, organizations } = { ...first?.user, organizations: first?.organizations }
+  expect(organizations).toHaveLength(1)
+  expect(cloud.signInOwner()?.organizations).toEqual(organizations)
+  expect((await cloud.send('POST', '/auth/login', { email, password: '' })).status).toBe(422)
+
+  const chosen = { password, passwordConfirmation: password }
+  const change = (currentPassword: string) =>
+    cloud.send('POST', '/account/change-password', { ...chosen, currentPassword }, first?.accessToken)
+  expect((await change('')).status).toBe(200)
+  expect((await change('')).status).toBe(422)
+  expect([cloud.signInOwner(), cloud.owner()]).toMatchObject([null, { email, hasPassword: true }])
+  expect((await cloud.send('POST', '/auth/login', { email, password })).body.organizations).toEqual(
+    organizations,
+  )
+})
+
+test('a machine on which somebody signed up has no owner to let in', async () => {
+  const cloud = await testCloud()
+  await cloud.person('ann')
+  expect([cloud.owner(), cloud.signInOwner()]).toEqual([null, null])
+})

@@ -3,8 +3,8 @@ import { eraseWorkspace } from '../files/erase'
 import { Refusal } from '../refusal'
 import { hashPassword, passwordMatches } from '../secrets'
 import { type App, digits, fields, text } from '../shapes'
-import { type AccountRow, accountById, profileOf, workspacesOf } from './records'
-import { endOtherSessions, endSession } from './sessions'
+import { type AccountRow, accountById, noPassword, profileOf, workspacesOf } from './records'
+import { announceEndings, endOtherSessions, endSession } from './sessions'
 import { checkNewPassword } from './signIn'
 
 const page = fields({}, { page: digits, limit: digits })
@@ -60,12 +60,11 @@ export function accountRoutes(app: App, cloud: Cloud): void {
     '/account/change-password',
     { schema: { body: fields({ currentPassword: password, password, passwordConfirmation: password }) } },
     async ({ caller, body }) => {
-      if (!(await passwordMatches(body.currentPassword, own(caller.accountId).passwordHash)))
+      if (!(await isConfirmed(own(caller.accountId), body.currentPassword)))
         throw new Refusal(422, 'Your current password is not right.')
       checkNewPassword(body.password, body.passwordConfirmation)
       const passwordHash = await hashPassword(body.password)
       cloud.db.run('UPDATE accounts SET passwordHash = ? WHERE id = ?', passwordHash, caller.accountId)
-      endOtherSessions(cloud, caller)
       return { ok: true }
     },
   )
@@ -122,14 +121,27 @@ export function accountRoutes(app: App, cloud: Cloud): void {
     },
   )
 
-  app.post('/account/delete', { schema: { body: fields({ password }) } }, async ({ caller, body }) => {
-    if (!(await passwordMatches(body.password, own(caller.accountId).passwordHash)))
+  app.post('/account/delete', { schema: { body: fields({ password }) } }, async ({ caller, body }, reply) => {
+    if (!(await isConfirmed(own(caller.accountId), body.password)))
       throw new Refusal(422, 'That password is not right.')
-    for (const workspace of workspacesOf(cloud, caller.accountId)) eraseWorkspace(cloud, workspace.id)
-    cloud.db.run('DELETE FROM accounts WHERE id = ?', caller.accountId)
+    const { id, email, phone } = own(caller.accountId)
+    const texts = cloud.db.all<{ secret: string }>(
+      `SELECT secret FROM secondFactors WHERE accountId = ? AND method = 'sms'`,
+      id,
+    )
+    announceEndings(cloud, id)
+    for (const workspace of workspacesOf(cloud, id)) eraseWorkspace(cloud, workspace.id)
+    cloud.db.run('DELETE FROM accounts WHERE id = ?', id)
+    cloud.outbox.forget([email, phone, ...texts.map(({ secret }) => secret)])
+    cloud.db.wipeDeleted()
+    void reply.header('clear-site-data', '"cache"') // the browser's copies of pictures and footage
     return { ok: true }
   })
 }
+
+/** Who has no password yet has nothing more to confirm with. */
+const isConfirmed = async (account: AccountRow, password: string) =>
+  account.passwordHash === noPassword || (await passwordMatches(password, account.passwordHash))
 
 /** A picture of our own loses the changeable beginning of its address; others must be web addresses. */
 function pictureAddress(cloud: Cloud, address: string | null): string | null {

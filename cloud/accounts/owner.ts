@@ -1,49 +1,84 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import type { Cloud } from '../cloud'
-import { digestOf, hashPassword, randomToken } from '../secrets'
-import { accountById, addAccount, addWorkspace, profileOf } from './records'
-import { openSession } from './sessions'
+import { digestOf } from '../secrets'
+import { type AccountRow, accountById, addAccount, addWorkspace, noPassword } from './records'
+import { signedIn } from './sessions'
 
-/**
- * On the very first start, gives the owner of this machine an account, a workspace and a session, written
- * as the application keeps one. Nobody knows the password; a reset code from the outbox sets a new one.
- */
-export async function welcomeOwner(cloud: Cloud, sessionFile: string): Promise<void> {
-  if (cloud.db.get('SELECT 1 FROM accounts')) return
-  const name = ownerName()
-  const email = `${
-    name
-      .toLowerCase()
-      .replace(/[^a-z0-9]+/g, '.')
-      .replace(/^\.|\.$/g, '') || 'owner'
-  }@tovu-mallo.local`
-  const passwordHash = await hashPassword(randomToken())
-  const partFile = `${sessionFile}.part`
-  rmSync(partFile, { force: true }) // an old file would keep its old rights
-  cloud.db.atOnce(() => {
-    const id = addAccount(cloud, {
-      email,
-      firstName: name,
-      lastName: null,
-      passwordHash,
-      emailConfirmed: true,
-    })
-    const workspace = addWorkspace(cloud, id, `${name}’s workspace`)
-    const device = { deviceName: 'This computer', deviceHash: digestOf(id).slice(0, 16), ipAddress: null }
-    const { refreshToken } = openSession(cloud, id, device)
-    const account = accountById(cloud, id)
-    const session = { refreshToken, orgId: workspace.id, user: account && profileOf(cloud, account) }
-    writeFileSync(partFile, JSON.stringify(session), { mode: 0o600, flag: 'wx', flush: true })
-    renameSync(partFile, sessionFile)
-  })
-  cloud.print(`Created the account ${email} on this computer. “Forgot password?” sets a password for it.`)
+/** The person whose machine this is, as the launcher may tell the sign-in screens. */
+export interface MachineOwner {
+  name: string
+  email: string
+  hasPassword: boolean
+  /** Where codes lie that other clouds would mail. */
+  outbox: string
 }
 
-function ownerName(): string {
+const ownerRow = 'machineOwner'
+
+export function machineOwner(cloud: Cloud): MachineOwner | null {
+  const account = ownerAccount(cloud)
+  if (!account && hasAccounts(cloud)) return null
+  const name = account?.firstName ?? systemName()
+  return {
+    name,
+    email: account?.email ?? addressOf(name),
+    hasPassword: account !== null && account.passwordHash !== noPassword,
+    outbox: cloud.outbox.folder,
+  }
+}
+
+/**
+ * Signs in the owner of this machine without asking, for as long as no password is set: who can start the
+ * application can read its folder anyway. The first call makes the account and its workspace.
+ */
+export function signInOwner(cloud: Cloud): ReturnType<typeof signedIn> | null {
+  return cloud.db.atOnce(() => {
+    const account = ownerAccount(cloud) ?? (hasAccounts(cloud) ? null : addOwner(cloud))
+    if (account?.passwordHash !== noPassword) return null
+    const device = {
+      deviceName: 'This computer',
+      deviceHash: digestOf(account.id).slice(0, 16),
+      ipAddress: null,
+    }
+    return signedIn(cloud, account, device)
+  })
+}
+
+const hasAccounts = (cloud: Cloud) => cloud.db.get('SELECT 1 FROM accounts') !== undefined
+
+function ownerAccount(cloud: Cloud): AccountRow | null {
+  const row = cloud.db.get<{ value: string }>('SELECT value FROM settings WHERE name = ?', ownerRow)
+  return (row && accountById(cloud, row.value)) ?? null
+}
+
+function addOwner(cloud: Cloud): AccountRow | null {
+  const name = systemName()
+  const email = addressOf(name)
+  const id = addAccount(cloud, {
+    email,
+    firstName: name,
+    lastName: null,
+    passwordHash: noPassword,
+    emailConfirmed: true,
+  })
+  addWorkspace(cloud, id, `${name}’s workspace`)
+  cloud.db.run('INSERT OR REPLACE INTO settings VALUES (?, ?)', ownerRow, id)
+  cloud.print(`Created the account ${email} on this computer. It has no password until you set one.`)
+  return accountById(cloud, id) ?? null
+}
+
+function systemName(): string {
   try {
     return userInfo().username.slice(0, 60) || 'Owner'
   } catch {
     return 'Owner' // some containers run without a user entry
   }
+}
+
+function addressOf(name: string): string {
+  const local = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '.')
+    .replace(/^\.|\.$/g, '')
+  return `${local || 'owner'}@tovu-mallo.local`
 }

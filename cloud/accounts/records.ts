@@ -1,5 +1,8 @@
 import type { Cloud } from '../cloud'
 
+/** In place of a password's hash; no password matches it. */
+export const noPassword = ''
+
 export interface AccountRow {
   id: string
   email: string
@@ -57,6 +60,7 @@ export function profileOf(cloud: Cloud, account: AccountRow) {
     phone,
     // Pictures of our own are kept without the port, which can be another one after a restart.
     avatarUrl: avatar?.startsWith('/') ? cloud.baseUrl + avatar : avatar,
+    hasPassword: account.passwordHash !== noPassword,
   }
 }
 

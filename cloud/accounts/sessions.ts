@@ -23,7 +23,7 @@ interface RefreshRow {
   spentAt: number | null
 }
 
-export function openSession(cloud: Cloud, accountId: string, device: Device): Tokens {
+function openSession(cloud: Cloud, accountId: string, device: Device): Tokens {
   const id = crypto.randomUUID()
   const now = cloud.now()
   return cloud.db.atOnce(() => {
@@ -101,11 +101,18 @@ export function sessionCaller(cloud: Cloud, sessionId: string): Caller | null {
   return session ? { accountId: session.accountId, sessionId } : null
 }
 
+/** Has the person's devices ask whether they are still signed in. It goes out first: ended sessions hear nothing. */
+export function announceEndings(cloud: Cloud, accountId: string): void {
+  cloud.channels.publish(`account/${accountId}/sessions`, { type: 'session:ended' })
+}
+
 export function endSession(cloud: Cloud, accountId: string, sessionId: string): void {
+  announceEndings(cloud, accountId)
   cloud.db.run('DELETE FROM sessions WHERE id = ? AND accountId = ?', sessionId, accountId)
 }
 
 export function endOtherSessions(cloud: Cloud, caller: Caller): void {
+  announceEndings(cloud, caller.accountId)
   cloud.db.run('DELETE FROM sessions WHERE accountId = ? AND id <> ?', caller.accountId, caller.sessionId)
 }
 

@@ -2,7 +2,7 @@ import type { Cloud } from '../cloud'
 import { Refusal } from '../refusal'
 import { hashPassword, letterCode, passwordMatches, randomToken } from '../secrets'
 import { type App, fields, oneOf, text } from '../shapes'
-import { callerOf, endSession, noteSignIn, renewSession, signedIn } from './sessions'
+import { announceEndings, callerOf, endSession, noteSignIn, renewSession, signedIn } from './sessions'
 import { staleCode, keepCode, normalised, useCode } from './codes'
 import { deviceOf } from './device'
 import { type AccountRow, accountByEmail, addAccount } from './records'
@@ -152,6 +152,7 @@ export function signInRoutes(app: App, cloud: Cloud): void {
           passwordHash,
           account.id,
         )
+        announceEndings(cloud, account.id)
         cloud.db.run('DELETE FROM sessions WHERE accountId = ?', account.id)
         noteSignIn(cloud, account.id, 'password_reset', deviceOf(request))
       })

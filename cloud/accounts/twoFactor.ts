@@ -3,7 +3,7 @@ import { Refusal } from '../refusal'
 import { digitCode } from '../secrets'
 import { type App, fields, oneOf, text } from '../shapes'
 import { keepCode, normalised, useCode, wrongCode } from './codes'
-import { accountById } from './records'
+import { accountById, noPassword } from './records'
 import { defaultFactor, factorsOf, methods, pendingFactor, setFactor } from './secondFactors'
 import { acceptedStep, newTotpSecret, totpAddress } from './totp'
 
@@ -24,7 +24,14 @@ export function twoFactorRoutes(app: App, cloud: Cloud): void {
     }
   })
 
+  /** Alone, the second step would keep out only its owner. */
+  const needPassword = (accountId: string) => {
+    if (accountById(cloud, accountId)?.passwordHash === noPassword)
+      throw new Refusal(422, 'Set a password first. Two-factor adds a step to it.')
+  }
+
   app.post('/auth/mfa/setup-totp', ({ caller }) => {
+    needPassword(caller.accountId)
     const secret = newTotpSecret()
     setFactor(cloud, caller.accountId, 'totp', secret, false)
     const email = accountById(cloud, caller.accountId)?.email ?? ''
@@ -42,6 +49,7 @@ export function twoFactorRoutes(app: App, cloud: Cloud): void {
     '/auth/mfa/setup-sms',
     { schema: { body: fields({ phone: text({ max: 40 }) }) } },
     ({ caller, body }) => {
+      needPassword(caller.accountId)
       const phone = body.phone.trim()
       if (!/^\+?[0-9][0-9 ().-]{5,}$/.test(phone))
         throw new Refusal(422, 'That doesn’t look like a phone number.')
@@ -61,6 +69,7 @@ export function twoFactorRoutes(app: App, cloud: Cloud): void {
   })
 
   app.post('/auth/mfa/setup-email', ({ caller }) => {
+    needPassword(caller.accountId)
     setFactor(cloud, caller.accountId, 'email', '', true)
     return { ok: true }
   })

@@ -93,7 +93,7 @@ export function restoreFile(cloud: Cloud, file: FileRow): void {
 }
 
 /** The living folder for a binned one: itself, restored, or another that has taken its name meanwhile. */
-export function restoredFolder(cloud: Cloud, id: string | null): string | null {
+function restoredFolder(cloud: Cloud, id: string | null): string | null {
   const folder = id && cloud.db.get<FolderRow>('SELECT * FROM folders WHERE id = ?', id)
   if (!folder) return null
   if (folder.deletedAt === null) return folder.id

@@ -18,6 +18,11 @@ export class Blobs {
       mkdirSync(join(folder, name), { recursive: true, mode: 0o700 })
   }
 
+  /** For files that nobody needs any more at the next start. */
+  get workFolder(): string {
+    return join(this.folder, 'arriving')
+  }
+
   pathOf(blob: string): string {
     return join(this.folder, 'kept', blob)
   }

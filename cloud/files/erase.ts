@@ -28,8 +28,12 @@ export function eraseBinned(cloud: Cloud, workspaceId: string, before = Infinity
 
 export function eraseWorkspace(cloud: Cloud, workspaceId: string): void {
   const files = cloud.db.all<FileRow>('SELECT id, blob FROM files WHERE workspaceId = ?', workspaceId)
+  const templateMedia = cloud.db.all<{ blob: string }>(
+    'SELECT blob FROM templateMedia JOIN templates ON templates.id = templateId WHERE workspaceId = ?',
+    workspaceId,
+  )
   const uploads = cloud.db.all<{ id: string }>('SELECT id FROM uploads WHERE workspaceId = ?', workspaceId)
   cloud.db.run('DELETE FROM workspaces WHERE id = ?', workspaceId)
-  cloud.blobs.remove(files.map(file => file.blob))
+  cloud.blobs.remove([...files, ...templateMedia].map(({ blob }) => blob))
   for (const { id } of uploads) cloud.blobs.dropUpload(id)
 }

@@ -25,7 +25,7 @@ export async function previewOf(cloud: Cloud, file: FileRow) {
 }
 
 /** Delimited text as rows of cells; quotes may hold separators, line breaks and doubled quotes. */
-export function tableRows(text: string, separator: string, most: number): string[][] {
+function tableRows(text: string, separator: string, most: number): string[][] {
   const rows: string[][] = []
   let row: string[] = []
   let cell = ''

@@ -33,7 +33,7 @@ export async function readDocument(cloud: Cloud, file: FileRow): Promise<Project
     return parseDocument(await readFile(cloud.blobs.pathOf(file.blob), 'utf8'))
   } catch (error) {
     const latest = findFile(cloud, file.workspaceId, file.id)
-    if (!latest || latest.blob === file.blob) throw error
+    if (!latest || latest.blob === file.blob) throw isMissing(error) ? damaged() : error
     return readDocument(cloud, latest) // a save replaced the file just now
   }
 }
@@ -41,7 +41,7 @@ export async function readDocument(cloud: Cloud, file: FileRow): Promise<Project
 export function parseDocument(content: string): ProjectDocument {
   const document = parsed(content)
   if (!isRecord(document) || document.format !== 'tovu-mallo-project' || !isRecord(document.composition))
-    throw new Refusal(422, 'That file is not a Tovu-Mallo project, or it is damaged.')
+    throw damaged()
   if (document.version !== 1)
     throw new Refusal(422, 'That project was saved by a newer version of Tovu-Mallo.')
   return newDocument({
@@ -51,6 +51,10 @@ export function parseDocument(content: string): ProjectDocument {
     composition: document.composition,
   })
 }
+
+const damaged = () => new Refusal(422, 'That file is not a Tovu-Mallo project, or it is damaged.')
+
+const isMissing = (error: unknown) => error instanceof Error && 'code' in error && error.code === 'ENOENT'
 
 function parsed(content: string): unknown {
   try {

@@ -1,5 +1,5 @@
 import type { Cloud } from '../cloud'
-import { placeFor } from '../files/folders'
+import { placeFor, type WantedPlace } from '../files/folders'
 import { checkRoom } from '../files/quota'
 import { addFile, type FileRow, findFile, noSuchFile, streamPathOf } from '../files/records'
 import { type Content, findProject, projectOf } from './records'
@@ -35,7 +35,8 @@ function opened(cloud: Cloud, workspaceId: string, content: Content) {
   return { projectName, exportSettings, composition, media }
 }
 
-function mediaRecord(ref: MediaRef, file: FileRow | undefined) {
+/** What the editor learns of a file that a project uses. */
+export function mediaRecord(ref: MediaRef, file: FileRow | undefined) {
   return {
     orgFileId: ref.orgFileId,
     displayName: file?.displayName ?? ref.displayName ?? 'clip',
@@ -64,14 +65,22 @@ async function openShared(cloud: Cloud, workspaceId: string, id: string) {
   ])
   const media = [...named].flatMap(mediaId => findFile(cloud, file.workspaceId, mediaId) ?? [])
   let text = JSON.stringify(document)
+  const folderPath = `Video Projects/${document.projectName.replaceAll('/', '-')} – shared media`
   for (const source of media)
-    text = text.replaceAll(source.id, (await copyInto(cloud, workspaceId, source, document.projectName)).id)
+    text = text.replaceAll(source.id, (await copyInto(cloud, workspaceId, source, { folderPath })).id)
   const projectName = findProject(cloud, id)?.name ?? document.projectName
   return { ...unsaved, ...opened(cloud, workspaceId, { ...parseDocument(text), projectName }) }
 }
 
-/** Opening the same project again uses the copies made before. */
-async function copyInto(cloud: Cloud, workspaceId: string, source: FileRow, projectName: string) {
+type CopySource = Pick<FileRow, 'blob' | 'displayName' | 'mimeType' | 'size'>
+
+/** The file in another workspace; what was copied there before is used again. */
+export async function copyInto(
+  cloud: Cloud,
+  workspaceId: string,
+  source: CopySource,
+  wanted: WantedPlace,
+): Promise<FileRow> {
   const earlier = cloud.db.get<FileRow>(
     'SELECT * FROM files WHERE workspaceId = ? AND copiedFrom = ? AND deletedAt IS NULL',
     workspaceId,
@@ -80,8 +89,7 @@ async function copyInto(cloud: Cloud, workspaceId: string, source: FileRow, proj
   if (earlier) return earlier
   await checkRoom(cloud, workspaceId, source.size)
   const blob = await cloud.blobs.duplicate(source.blob)
-  const folderPath = `Video Projects/${projectName.replaceAll('/', '-')} – shared media`
   const { displayName, mimeType, size } = source
-  const place = placeFor(cloud, workspaceId, { folderPath })
+  const place = placeFor(cloud, workspaceId, wanted)
   return addFile(cloud, { ...place, workspaceId, displayName, mimeType, size, blob, copiedFrom: source.blob })
 }

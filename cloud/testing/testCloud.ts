@@ -98,6 +98,8 @@ export async function testCloud(options: Partial<CloudOptions> = {}) {
   return {
     folder,
     baseUrl: cloud.baseUrl,
+    owner: cloud.owner,
+    signInOwner: cloud.signInOwner,
     send,
     codeFor,
     person,

@@ -1,8 +1,5 @@
 import { ref } from 'vue'
 
-/** Buttons that lead to the account and storage dialogs show only once the app root has these. */
-export const hasAccountDialogs: boolean = false
-
 const accountOpen = ref(false)
 const accountTab = ref('profile')
 const connectionsOpen = ref(false)

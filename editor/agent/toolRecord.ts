@@ -1,11 +1,31 @@
 import type { AgentAnswer, AgentTool } from '../../bridge/agent'
 import type { ToolContext } from '../workspace/activeEditor'
 
+export type { ToolContext }
+
+/** As an assistant sent them: a tool reads each one by its reader. */
+export type ToolArguments = Record<string, unknown>
+
+type MayWait<T> = T | Promise<T>
+
 /** One thing that an assistant, or the application's own menu, can have the editor do. */
-export interface ToolRecord extends AgentTool {
-  /** Refuses with a `ToolError`. */
-  run(args: Record<string, unknown>, context: ToolContext): Promise<AgentAnswer>
+export interface ToolRecord extends Omit<AgentTool, 'readOnly' | 'billed'> {
+  /** The project stays as it is. */
+  readOnly?: true
+  /** Uses the workspace's metered services. */
+  billed?: true
+  /**
+   * Refuses by `refuseTool`. What it changes before its first wait is one undo step, and is taken back when it
+   * refuses; later changes belong into one `asOneStep` of their own.
+   */
+  run(args: ToolArguments, context: ToolContext): MayWait<AgentAnswer>
 }
 
 /** A refusal in words for whoever called the tool. */
 export class ToolError extends Error {}
+
+export function refuseTool(message: string): never {
+  throw new ToolError(message)
+}
+
+export const toolOk = (summary: string, data?: object): AgentAnswer => ({ ok: true, summary, data })

@@ -1,11 +1,9 @@
 import { computed, shallowRef } from 'vue'
 import { useEditorAuth } from '../services/accountSession'
 import { ApiHandler } from '../services/apiHandler'
+import { loadCachedProfile, saveCachedProfile } from '../services/cachedProfile'
 import type { AccountUser } from '../services/editorShell'
-import { editorStorage } from '../services/storage'
 import { unwrapped } from '../services/unwrapped'
-
-const storageKey = 'tovu-mallo-profile'
 
 /** Who is signed in. Where the host keeps the session, the server is asked. */
 export function useProfile() {
@@ -15,11 +13,11 @@ export function useProfile() {
 
   async function load() {
     if (user.value) return
-    fetched.value = storedProfile()
+    fetched.value = loadCachedProfile()
     const { data } = await unwrapped<AccountUser>(ApiHandler.get('/account/profile'))
     if (!data?.email) return
     fetched.value = data
-    editorStorage().set(storageKey, JSON.stringify(data))
+    saveCachedProfile(data)
   }
 
   return {
@@ -27,14 +25,7 @@ export function useProfile() {
     email: computed(() => profile.value.email ?? ''),
     displayName: computed(() => displayNameOf(profile.value)),
     initials: computed(() => initialsOf(profile.value)),
-  }
-}
-
-function storedProfile(): AccountUser | null {
-  try {
-    return JSON.parse(editorStorage().get(storageKey) || 'null')
-  } catch {
-    return null
+    picture: computed(() => profile.value.avatarUrl as string | null | undefined),
   }
 }
 

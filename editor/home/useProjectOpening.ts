@@ -2,11 +2,12 @@ import { ref } from 'vue'
 import type { LibraryEntry } from '../services/project/library/libraryEntry'
 import { currentOrgId } from '../services/project/library/libraryState'
 import type { ProjectLibrary } from '../services/project/library/useProjectLibrary'
+import { isDraftKey } from '../services/project/projectVault'
 import { useEditorSession } from '../services/project/useEditorSession'
 
 /** Opens one project at a time; the app root then shows the editor in place of the home screen. */
 export function useProjectOpening(library: ProjectLibrary) {
-  const { openProject, openDraft, openStatus } = useEditorSession()
+  const { openProject, openKept, openStatus } = useEditorSession()
   /** Id of the entry being opened. */
   const opening = ref<string | null>(null)
 
@@ -14,6 +15,7 @@ export function useProjectOpening(library: ProjectLibrary) {
     const orgId = currentOrgId()
     if (!orgId || opening.value) return
     opening.value = id
+    library.error.value = ''
     const failure = await open(orgId).finally(() => (opening.value = null))
     if (failure) library.error.value = failure
   }
@@ -27,9 +29,7 @@ export function useProjectOpening(library: ProjectLibrary) {
     },
     /** By its key in the device's vault: the file id, or the key of a draft that the cloud never got. */
     openKept(key: string, name: string): Promise<void> {
-      return openOne(key, orgId =>
-        key.startsWith('draft-') ? openDraft(orgId, key) : openProject(orgId, key, name),
-      )
+      return openOne(key, orgId => (isDraftKey(key) ? openKept(orgId, key) : openProject(orgId, key, name)))
     },
   }
 }

@@ -19,6 +19,7 @@ const connectHooks = new Set<() => void>()
 const reconnectHooks = new Set<() => void>()
 let connection: Connection | null = null
 let connected = false
+let isConnecting = false
 let failures = 0
 let reconnectTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -47,17 +48,26 @@ export function useRealtimeChannel() {
 function subscribe(channel: string, listener: Listener): () => void {
   const listeners = channels.get(channel) ?? new Set()
   channels.set(channel, listeners.add(listener))
-  if (!connection) connectRealtime()
-  else if (connected) send('subscribe', channel)
+  if (!connection) void connectRealtime()
+  else if (connected) void send('subscribe', channel)
   return () => {
     if (!listeners.delete(listener) || listeners.size > 0) return
     channels.delete(channel)
-    send('unsubscribe', channel)
+    void send('unsubscribe', channel)
   }
 }
 
-function connectRealtime(): void {
-  if (connection || !accessToken()) return
+async function connectRealtime(): Promise<void> {
+  if (connection || isConnecting) return
+  isConnecting = true
+  const headers = await authHeaders()
+  isConnecting = false
+  if (channels.size === 0) return
+  if (headers) openStream()
+  else reconnectLater() // signed out, or the session can't be renewed just now
+}
+
+function openStream(): void {
   const uid = crypto.randomUUID()
   const address = `${streamOrigin()}/__transmit/events?uid=${uid}`
   const stream = new EventSource(address, { withCredentials: true })
@@ -66,20 +76,27 @@ function connectRealtime(): void {
     const isBack = !connected && failures > 0
     connected = true
     failures = 0
-    for (const channel of channels.keys()) send('subscribe', channel)
+    for (const channel of channels.keys()) void send('subscribe', channel)
     run(connectHooks)
     if (isBack) run(reconnectHooks)
   }
   stream.onmessage = ({ data }) => deliver(String(data))
-  stream.onerror = () => {
-    stream.close()
-    connection = null
-    connected = false
-    const pauseMs = Math.min(firstPauseMs * 2 ** failures, longestPauseMs)
-    failures++
-    clearTimeout(reconnectTimer)
-    reconnectTimer = setTimeout(connectRealtime, pauseMs)
-  }
+  stream.onerror = breakOff
+}
+
+/** The next stream subscribes to everything again. */
+function breakOff(): void {
+  connection?.stream.close()
+  connection = null
+  connected = false
+  reconnectLater()
+}
+
+function reconnectLater(): void {
+  const pauseMs = Math.min(firstPauseMs * 2 ** failures, longestPauseMs)
+  failures++
+  clearTimeout(reconnectTimer)
+  reconnectTimer = setTimeout(() => void connectRealtime(), pauseMs)
 }
 
 function deliver(data: string): void {
@@ -93,7 +110,7 @@ function deliver(data: string): void {
 
 function disconnectRealtime(): void {
   clearTimeout(reconnectTimer)
-  for (const channel of channels.keys()) send('unsubscribe', channel)
+  for (const channel of channels.keys()) void send('unsubscribe', channel)
   channels.clear()
   connection?.stream.close()
   connection = null
@@ -101,15 +118,19 @@ function disconnectRealtime(): void {
   failures = 0
 }
 
-function send(action: 'subscribe' | 'unsubscribe', channel: string): void {
-  if (!connection) return
-  const token = accessToken()
-  fetch(`${realtimeApiOrigin()}/__transmit/${action}`, {
+async function send(action: 'subscribe' | 'unsubscribe', channel: string): Promise<void> {
+  const asking = connection
+  if (!asking) return
+  const headers = await authHeaders()
+  const answer = await fetch(`${realtimeApiOrigin()}/__transmit/${action}`, {
     method: 'POST',
     credentials: 'include',
-    headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
-    body: JSON.stringify({ uid: connection.uid, channel }),
-  }).catch(() => undefined) // the next opening of the stream subscribes again
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify({ uid: asking.uid, channel }),
+  }).catch(() => null)
+  // A stream that may not be heard on a channel is of no use, unless the channel is not ours to hear.
+  const isDeaf = action === 'subscribe' && !answer?.ok && answer?.status !== 403
+  if (isDeaf && connection === asking && channels.has(channel)) breakOff()
 }
 
 function run(hooks: Iterable<() => void>): void {
@@ -122,12 +143,15 @@ function run(hooks: Iterable<() => void>): void {
   }
 }
 
-/** Null while the connection has to fetch one first. */
-function accessToken(): string | null {
-  const headers = currentEditorShell()?.connection.getAuthHeaders?.()
-  if (headers instanceof Promise) headers.catch(() => undefined)
-  if (!headers || headers instanceof Promise) return null
-  return (headers.Authorization ?? headers.authorization ?? '').replace(/^bearer\s+/i, '') || null
+/** Null for a person who is not signed in. A token that has run out is renewed first. */
+async function authHeaders(): Promise<{ Authorization: string } | null> {
+  try {
+    const headers = await currentEditorShell()?.connection.getAuthHeaders?.()
+    const token = (headers?.Authorization ?? headers?.authorization ?? '').replace(/^bearer\s+/i, '')
+    return token ? { Authorization: `Bearer ${token}` } : null
+  } catch {
+    return null
+  }
 }
 
 /**

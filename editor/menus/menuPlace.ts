@@ -1,6 +1,8 @@
 export interface MenuPlace {
   x: number
   y: number
+  /** The menu ends at `y` in place of beginning there. */
+  isAbove?: boolean
 }
 
 /** Where the menu for an event opens: at the pointer, or under the element that a key was pressed on. */
@@ -11,4 +13,16 @@ export function menuPlace(event: MouseEvent | KeyboardEvent): MenuPlace {
   const element = event.target as Element | null
   const box = element?.getBoundingClientRect()
   return { x: box?.left ?? 0, y: box?.bottom ?? 0 }
+}
+
+/** Over the button that was pressed, where little room is left under it. */
+export function placeAbove({ currentTarget }: Event): MenuPlace {
+  const { left, top } = (currentTarget as Element).getBoundingClientRect()
+  return { x: left, y: top - 4, isAbove: true }
+}
+
+/** Under the button that was pressed, as menus of a toolbar open. */
+export function placeBelow({ currentTarget }: Event): MenuPlace {
+  const { left, bottom } = (currentTarget as Element).getBoundingClientRect()
+  return { x: left, y: bottom + 4 }
 }

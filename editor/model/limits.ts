@@ -1,3 +1,4 @@
+import { clamp } from './numbers'
 import type { TrackKind } from './types'
 
 export const MIN_CLIP_MS = 120
@@ -12,6 +13,12 @@ export const KEYFRAME_MIN_GAP_MS = 40
 
 /** Default length of a short entrance or exit. */
 export const DEFAULT_CLIP_FX_MS = 600
+
+const MIN_FPS = 12
+const MAX_FPS = 120
+
+/** The whole frame rate nearest to the wanted one that a project can have. */
+export const soundFps = (fps: number): number => clamp(Math.round(fps), MIN_FPS, MAX_FPS)
 
 export const MIN_SPEED = 0.25
 export const MAX_SPEED = 4

@@ -23,6 +23,11 @@ export function clipEndMs(clip: Pick<EditorClip, 'startMs' | 'durationMs'>): num
   return clip.startMs + clip.durationMs
 }
 
+/** Whether a clip is there at a time of the project. */
+export function covers(clip: EditorClip, timeMs: number): boolean {
+  return clip.startMs <= timeMs && timeMs < clipEndMs(clip)
+}
+
 /** The address of a granted file on the user's disk, or null for any other kind of media id. */
 export function localMediaUrl(mediaId: string): string | null {
   const grantId = /^local:([^:]+)$/.exec(mediaId)?.[1]
@@ -33,3 +38,7 @@ export function localMediaUrl(mediaId: string): string | null {
 export function isOpenSlot(clip: EditorClip): boolean {
   return clip.sourceType === 'file' && clip.slot?.kind === 'media' && clip.orgFileId === undefined
 }
+
+/** Media of this device, music and uploads under way have ids with a mark before them. */
+export const isWorkspaceFile = (mediaId: string | undefined): boolean =>
+  Boolean(mediaId) && !/^(music:|local:|pending-)/.test(mediaId ?? '')

@@ -1,4 +1,13 @@
-import { computed, getCurrentScope, onScopeDispose, ref, shallowRef, type ComputedRef, type Ref } from 'vue'
+import {
+  computed,
+  getCurrentScope,
+  onScopeDispose,
+  ref,
+  shallowRef,
+  watch,
+  type ComputedRef,
+  type Ref,
+} from 'vue'
 import { createStallWatch, isMediaReady } from './mediaReadiness'
 import { clamp } from './numbers'
 
@@ -113,6 +122,8 @@ export function createPlaybackClock(durationMs: Readonly<Ref<number>>, view: Win
     playheadMs.value = withinDuration(ms)
   }
 
+  // The end may come nearer than the playhead.
+  watch(durationMs, () => seek(playheadMs.value))
   if (getCurrentScope()) onScopeDispose(pause)
 
   return {

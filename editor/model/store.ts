@@ -1,7 +1,6 @@
 import { markRaw } from 'vue'
-import { MAX_EXTRA_ASPECTS } from './limits'
-import { clamp } from './numbers'
-import { addEdits } from './store/adding'
+import { MAX_EXTRA_ASPECTS, soundFps } from './limits'
+import { addEdits, type SourcePart } from './store/adding'
 import { animatedPropEdits } from './store/animatedProps'
 import { blockEdits, type ResultFile } from './store/blocks'
 import { captionEdits } from './store/captions'
@@ -9,6 +8,7 @@ import { clipboardEdits } from './store/clipboard'
 import { clipValueEdits } from './store/clipValues'
 import { combineEdits } from './store/combining'
 import { copyOf } from './store/copies'
+import { createState } from './store/createState'
 import { fxEdits } from './store/fxEdits'
 import { keyframeEdits } from './store/keyframeEdits'
 import { keyframeRows } from './store/keyframeRows'
@@ -16,11 +16,12 @@ import { mediaFacts } from './store/mediaFacts'
 import { moveEdits } from './store/moving'
 import type { StepOption } from './store/options'
 import { hasSound, renderPayload } from './store/payload'
+import { retimingEdits, type ClipPlacement } from './store/retiming'
 import { saveAndLoad } from './store/saveLoad'
+import type { KeyframeEdit } from './store/selection'
 import { shapeAnchorEdits } from './store/shapeAnchors'
 import { speedAndFadeEdits } from './store/speedAndFades'
 import { splitEdits } from './store/splitting'
-import { createState } from './store/state'
 import { trackEdits } from './store/trackEdits'
 import { trimEdits } from './store/trimming'
 import { valueReaders } from './store/valuesAt'
@@ -68,9 +69,6 @@ import type {
   VoiceBlock,
 } from './types'
 
-const MIN_FPS = 12
-const MAX_FPS = 120
-
 /**
  * The editing state of one open editor, with every operation that changes it. All values are reactive.
  *
@@ -111,8 +109,10 @@ export interface CompositionStore {
   readonly selectedFx: { clip: EditorClip; span: FxSpan } | null
   selectFx(clipId: string | null, spanId: string | null): void
   /** The keyframe being edited; `atMs` counts from the clip's start. */
-  kfEdit: { clipId: string; atMs: number } | null
+  kfEdit: KeyframeEdit | null
   enterKeyframeEdit(clipId: string, atMs: number): void
+  /** Edits the keyframe, and has the timeline show it until the editing ends. */
+  recordKeyframe(clipId: string, atMs: number): void
   exitKeyframeEdit(): void
   keyframeEditing(clipId: string): boolean
 
@@ -164,7 +164,7 @@ export interface CompositionStore {
   removeSelectedClips(): void
 
   // ---- Adding ----
-  addFileClip(trackId: string, media: MediaItem, atMs?: number): EditorClip
+  addFileClip(trackId: string, media: MediaItem, atMs?: number, part?: SourcePart): EditorClip
   addAiBlock(trackId: string, kind: 'video' | 'image', atMs?: number): EditorClip | null
   addAnimateBlock(trackId: string, atMs?: number, durationMs?: number): EditorClip | null
   addVoiceBlock(trackId: string, atMs?: number): EditorClip | null
@@ -187,7 +187,7 @@ export interface CompositionStore {
   syncActiveCaptions(): void
 
   // ---- Creating, loading, saving ----
-  init(seed: MediaItem[], size?: { width: number; height: number }): void
+  init(seed: MediaItem[], size?: { width: number; height: number; fps?: number }): void
   /** Takes any record, also a damaged or foreign one. */
   loadComposition(stored: unknown, urls?: Record<string, string>): void
   /** Live. */
@@ -249,6 +249,8 @@ export interface CompositionStore {
   /** Trims a clip together with everything linked to it. */
   trimLinked(clipId: string, edge: 'start' | 'end', deltaMs: number): void
   setClipSource(clipId: string, patch: { inMs?: number; durationMs?: number }): void
+  /** New starts and lengths for many clips at once. What lies in their way goes to another layer. */
+  retimeClips(placements: readonly ClipPlacement[]): void
   /** Answers the right-hand part. */
   splitAtPlayhead(atMs: number, clipId?: string): EditorClip | null
   splitSelectedAtPlayhead(atMs: number): number
@@ -296,7 +298,8 @@ export interface CompositionStore {
   updateEffect(clipId: string, type: string, patch: Partial<LookEffect>): void
   removeEffect(clipId: string, type: string): void
   setEffects(clipId: string, effects: LookEffect[]): void
-  applyMotionPreset(clipId: string, presetKey: string): boolean
+  /** With the width by height of its picture, a drift over the main layer leaves no bars beside that. */
+  applyMotionPreset(clipId: string, presetKey: string, pictureAspect?: number): boolean
 
   // ---- Keyframes. `atMs` is on the timeline, `clipMs` counts from the clip's start. ----
   addKeyframe(clipId: string, atMs: number): Keyframe | null
@@ -399,6 +402,7 @@ export function createCompositionStore(): CompositionStore {
     ...mediaFacts(state),
     ...moveEdits(state),
     ...trimEdits(state),
+    ...retimingEdits(state),
     ...splitEdits(state),
     ...clipboardEdits(state),
     ...combineEdits(state),
@@ -442,7 +446,7 @@ export function createCompositionStore(): CompositionStore {
     setProjectFps(fps) {
       if (!Number.isFinite(fps)) return
       history.record()
-      composition.fps = clamp(Math.round(fps), MIN_FPS, MAX_FPS)
+      composition.fps = soundFps(fps)
     },
     setExtraAspects(keys) {
       history.record()
@@ -488,6 +492,7 @@ export function createCompositionStore(): CompositionStore {
       selection.kfEdit.value = edit
     },
     enterKeyframeEdit: selection.enterKeyframeEdit,
+    recordKeyframe: selection.recordKeyframe,
     exitKeyframeEdit() {
       selection.kfEdit.value = null
     },

@@ -360,6 +360,9 @@ export interface AnimateAsset {
   mimeType: string
   url: string
   durationMs?: number
+  /** In pixels, once known. */
+  width?: number
+  height?: number
 }
 
 export interface AnimateMessage {

@@ -2,10 +2,14 @@ import { effectScope, watch, type WatchHandle } from 'vue'
 import type { EditorClip, EditorComposition } from './types'
 
 /**
- * Calls back, before the next paint, after a change of the project at any depth. One deep watcher over all of it
+ * Calls back, before the next paint, after a change of the project at any depth, and tells what changed: a clip,
+ * the list of clips or the frame around them. One deep watcher over all of it
  * would read every clip again after each edit, which is felt in a drag; here only what changed is read.
  */
-export function watchComposition(composition: EditorComposition, onChange: () => void): () => void {
+export function watchComposition(
+  composition: EditorComposition,
+  onChange: (changed: EditorClip | 'clips' | 'frame') => void,
+): () => void {
   const scope = effectScope(true)
   const clipWatchers = new Map<EditorClip, WatchHandle>()
 
@@ -18,7 +22,7 @@ export function watchComposition(composition: EditorComposition, onChange: () =>
     }
     for (const clip of present) {
       if (clipWatchers.has(clip)) continue
-      const handle = scope.run(() => watch(clip, onChange, { deep: true }))
+      const handle = scope.run(() => watch(clip, () => onChange(clip), { deep: true }))
       if (handle) clipWatchers.set(clip, handle)
     }
   }
@@ -29,10 +33,14 @@ export function watchComposition(composition: EditorComposition, onChange: () =>
       () => [...composition.clips],
       clips => {
         followClips(clips)
-        onChange()
+        onChange('clips')
       },
     )
-    watch(() => ({ ...composition, clips: null }), onChange, { deep: true })
+    watch(
+      () => ({ ...composition, clips: null }),
+      () => onChange('frame'),
+      { deep: true },
+    )
   })
   return () => scope.stop()
 }

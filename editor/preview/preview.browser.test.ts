@@ -1,9 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { commands } from 'vitest/browser'
 import { nextTick } from 'vue'
+import { GRADE_DEFAULTS } from '../model/look/grade'
 import type { CompositionStore } from '../model/store'
 import type { ColorGrade } from '../model/types'
-import { animationHostHtml, animationHostPage } from './animation/animationHost'
+import { stagePage } from '../../shell/animate/stagePage'
+import { animationHostPage } from './animation/animationHost'
 import type { EditorPreviewProps } from './stageContract'
 import { addVideo, colorAt, makeFootage, openStage, type TestStage } from './testing/stage'
 
@@ -23,10 +25,7 @@ async function stageWith(fill: (comp: CompositionStore) => void, props: Partial<
 
 const near = (color: number[], within = 6) =>
   color.map(value => expect.closeTo(value, -Math.log10(2 * within)))
-const grade = (values: Partial<ColorGrade>): ColorGrade => ({
-  ...{ exposure: 0, contrast: 0, saturation: 0, temperature: 0, tint: 0, highlights: 0, shadows: 0 },
-  ...values,
-})
+const grade = (values: Partial<ColorGrade>): ColorGrade => ({ ...GRADE_DEFAULTS, ...values })
 
 test('layers lie in the order of their tracks, and disabled ones are gone', async () => {
   const red = await makeFootage({ hue: [100, 200] })
@@ -57,7 +56,9 @@ test('effects keep to the picture: its letterbox and round corners stay clear', 
     addVideo(comp, square, { effects: [{ type: 'vignette', amount: 0.5 }] })
     const top = comp.addTrack('video')
     addVideo(comp, square, {
-      ...{ trackId: top?.id, startMs: 0, transform: { xPct: 86, yPct: 50, scale: 0.25 } },
+      trackId: top?.id,
+      startMs: 0,
+      transform: { xPct: 86, yPct: 50, scale: 0.25 },
       frame: { shape: 'circle', borderWidth: 0, borderColor: '#fff' },
       effects: [{ type: 'light-leak', amount: 1 }],
       color: grade({ exposure: 1 }),
@@ -189,11 +190,7 @@ test('what is missing or unknown to the browser says so, and can be chosen only 
 })
 
 test('an animation runs its script, and the editor is out of its reach', async () => {
-  await commands.servePage(
-    animationHostPage,
-    animationHostHtml,
-    "script-src 'unsafe-inline'; sandbox allow-scripts",
-  )
+  await commands.servePage(animationHostPage, stagePage, "script-src 'unsafe-inline'; sandbox allow-scripts")
   const shown = await stageWith(comp => {
     const top = comp.addTrack('video')
     const block = comp.addAnimateBlock(top?.id ?? '', 0)
@@ -213,14 +210,14 @@ test('an animation runs its script, and the editor is out of its reach', async (
 test('the clock waits for what plays, not for what stands or runs backwards', async () => {
   const url = await makeFootage()
   const { playback, stage } = await stageWith(comp => {
-    addVideo(comp, url, { durationMs: 2000, reversed: true })
+    addVideo(comp, url, { durationMs: 7000, reversed: true })
     const top = comp.addTrack('video')
-    addVideo(comp, url, { trackId: top?.id, startMs: 0, durationMs: 2000 })
+    addVideo(comp, url, { trackId: top?.id, startMs: 0, durationMs: 7000 })
   })
   await nextTick()
   playback.play()
   await vi.waitFor(() => expect(playback.playheadMs.value).toBeGreaterThan(300))
   const [backwards, forwards] = [...stage.querySelectorAll('video')]
   expect([backwards?.paused, forwards?.paused]).toEqual([true, false])
-  expect(backwards?.currentTime).toBeLessThan(1.9)
+  await vi.waitFor(() => expect(backwards?.currentTime).toBeLessThan(6.9)) // a seek takes its time
 })

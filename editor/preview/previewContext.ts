@@ -12,6 +12,8 @@ export interface PreviewContext {
   stageWrap: Readonly<ShallowRef<HTMLElement | null>>
   /** In CSS pixels, with the zoom. */
   stageSize: Readonly<Ref<Size>>
+  /** What the stage could fill, in CSS pixels. */
+  roomWidth: Readonly<Ref<number>>
   /** Kept within its limits when set. */
   zoom: Ref<number>
   /** Fits the stage anew, for when it comes back from another window. */

@@ -15,6 +15,10 @@ export interface SoundOutput {
   applyElementEq(element: HTMLMediaElement, eq: AudioEq | null): void
   /** What the overall gain of an equaliser adds to the level. */
   eqGainFactor(eq: AudioEq | null): number
+  /** Whether the element plays through the page's own output, which it never leaves. */
+  isRouted(element: HTMLMediaElement): boolean
+  /** False where the element would play the source without a sound. */
+  suits(element: HTMLMediaElement, url: string): boolean
   /** The element is about to be discarded. */
   unrouteElement(element: HTMLMediaElement): void
   setPreviewMuted(muted: boolean): void
@@ -22,11 +26,13 @@ export interface SoundOutput {
   onAudioEngineRebuilt(listener: () => void): () => void
 }
 
+export const isLocalMedia = (url: string) => url.startsWith('tovu-local:')
+
 /** Plays elements as they are, up to their own full volume. */
 export const plainSound: SoundOutput = {
   setElementSource(element, url) {
     // With this mode captures may read the pictures; our host of local media allows it.
-    element.crossOrigin = url.startsWith('tovu-local:') ? 'anonymous' : null
+    element.crossOrigin = isLocalMedia(url) ? 'anonymous' : null
     element.src = playableUrl(url)
   },
   seekElement(element, seconds) {
@@ -42,6 +48,8 @@ export const plainSound: SoundOutput = {
   },
   applyElementEq: () => {},
   eqGainFactor: () => 1,
+  isRouted: () => false,
+  suits: () => true,
   unrouteElement: () => {},
   setPreviewMuted: () => {},
   onAudioEngineRebuilt: () => () => {},

@@ -41,6 +41,8 @@ export interface EditorPreviewEmits {
   'replace-source': [clipId: string]
   /** The placeholder of a template's open place for media was clicked. */
   'fill-slot': [clipId: string]
+  /** A title was double-clicked. */
+  'edit-text': [clipId: string]
   /** The preview should leave the layout, and no picture-in-picture window can be had. */
   float: []
   'capture-frame': [frame: { blob: Blob; atMs: number }]

@@ -1,15 +1,17 @@
-import { inject, onMounted, onScopeDispose, watch, type ShallowRef } from 'vue'
+import { onMounted, onScopeDispose, watch, type ShallowRef } from 'vue'
 import { ownerWindowOf } from '../model/ownerWindow'
-import { animationDocumentsKey, createAnimationViews, plainDocuments } from './animation/animationDocuments'
+import { createAnimationViews } from './animation/animationDocuments'
 import { useDevicePressure } from './controls/device/devicePressure'
 import { createLayerMedia } from './media/layerMedia'
 import { createMediaAspects } from './media/mediaAspects'
+import { createSpareElements } from './media/spareElements'
 import { audioEngine } from './sound/audioEngine'
 import type { EditorPreviewProps, Size } from './stageContract'
 import { useFrameLoop } from './sync/frameLoop'
 import { createStageSync } from './sync/stageSync'
 
 let previewsMade = 0
+const spares = createSpareElements(audioEngine)
 
 interface Options {
   props: EditorPreviewProps
@@ -24,10 +26,20 @@ export function usePreviewSync({ props, stage, stageSize }: Options) {
   const { pressure } = useDevicePressure()
   const aspects = createMediaAspects()
   const inkSizes = new Map<string, Size>()
-  const media = createLayerMedia({ comp, playback, sound, aspects, isMuted: () => props.muted ?? false })
+  const media = createLayerMedia({
+    comp,
+    playback,
+    sound,
+    spares,
+    aspects,
+    isMuted: () => props.muted ?? false,
+  })
   const { syncFrame, ...shown } = createStageSync({
-    ...{ comp, playback, media, aspects },
-    animations: createAnimationViews(comp, inject(animationDocumentsKey, plainDocuments)),
+    comp,
+    playback,
+    media,
+    aspects,
+    animations: createAnimationViews(comp),
     previewId: ++previewsMade,
     stageElement: () => stage.value,
     stageSize: () => stageSize.value,

@@ -1,4 +1,5 @@
 import { readonly, ref, shallowRef, type Ref } from 'vue'
+import type { LocalOwner } from '../../bridge/localOwner'
 import { authRequest, configureAuthRequests } from './authRequest'
 import {
   currentEditorShell,
@@ -7,7 +8,9 @@ import {
   type AuthConfig,
   type AuthFailure,
 } from './editorShell'
+import { forgetCachedProfile } from './cachedProfile'
 import { clearMediaCache } from './mediaCache'
+import { pause } from './pause'
 import { recaptchaToken } from './recaptcha'
 import {
   authHeaders,
@@ -87,6 +90,7 @@ type SignInAnswer = Partial<SignedIn> & {
 
 const companyKey = 'tovu-mallo-pending-company'
 const longestWorkspaceName = 100
+const localCloudBackWithinMs = 20_000
 
 const step = ref<AuthStep>('restoring')
 const busy = ref(false)
@@ -98,6 +102,7 @@ const activeOrgId = ref<string | null>(null)
 const pendingEmail = ref('')
 const mfa = shallowRef<MfaChallenge | null>(null)
 const reauth = shallowRef<ReauthMark | null>(null)
+const localOwner = shallowRef<LocalOwner | null>(null)
 
 let config: AuthConfig = { mode: 'login' }
 let pendingCompany = ''
@@ -122,6 +127,8 @@ export function useEditorAuth() {
     pendingEmail: readonly(pendingEmail),
     mfa: mfa as Readonly<Ref<MfaChallenge | null>>,
     reauth: reauth as Readonly<Ref<ReauthMark | null>>,
+    /** Whose machine this is, where its own cloud serves; known once the sign-in shows. */
+    localOwner: localOwner as Readonly<Ref<LocalOwner | null>>,
     error,
     notice,
     signupAllowed: config.signup !== false,
@@ -129,6 +136,7 @@ export function useEditorAuth() {
     usesRecaptcha: Boolean(config.recaptchaSiteKey),
     restore,
     signIn,
+    signInAsOwner,
     submitTwoFactor,
     resendTwoFactor,
     useTwoFactorMethod: chooseTwoFactorMethod,
@@ -140,7 +148,9 @@ export function useEditorAuth() {
     chooseOrg,
     createWorkspace,
     refreshOrganizations,
-    signOut,
+    signOut: () => leave(),
+    /** After the account was deleted. */
+    signOutForGood: () => leave({ forGood: true }),
     goTo,
     updateUser,
   }
@@ -192,9 +202,11 @@ async function restore(): Promise<void> {
   if (hasRestored) return
   hasRestored = true
   onSessionExpired(expireSession)
-  const token = loadStoredSession() ? await refreshSingleFlight() : null
+  const isStored = loadStoredSession()
+  user.value = currentSessionUser()
+  const token = isStored ? await refreshPatiently() : null
   if (!token) {
-    step.value = 'signIn'
+    await letOwnerIn(user.value)
     return
   }
   user.value = currentSessionUser()
@@ -207,6 +219,54 @@ async function restore(): Promise<void> {
   organizations.value = answer.data
   await enterWorkspace()
 }
+
+/** The cloud of this machine may just be starting again, and its session is good then. */
+async function refreshPatiently(): Promise<string | null> {
+  const until = Date.now() + localCloudBackWithinMs
+  for (;;) {
+    const token = await refreshSingleFlight()
+    const mayComeBack = latestRefreshToken() !== null && (await currentEditorShell()?.localOwner?.())
+    if (token || !mayComeBack || Date.now() > until) return token
+    await pause(500)
+  }
+}
+
+let lettingIn: Promise<void> | null = null
+
+/**
+ * Where a session ended or never was: the owner of this machine goes on at once while no password is set, since
+ * nobody could type one. Anybody else, and the owner after signing out, gets to the sign-in.
+ */
+function letOwnerIn(lastPerson: AccountUser | null): Promise<void> {
+  lettingIn ??= enterOrSignIn(lastPerson).finally(() => (lettingIn = null))
+  return lettingIn
+}
+
+async function enterOrSignIn(lastPerson: AccountUser | null): Promise<void> {
+  step.value = 'restoring'
+  await findLocalOwner()
+  const owner = localOwner.value
+  const isOwner = !lastPerson?.email || lastPerson.email === owner?.email
+  if (owner && !owner.hasPassword && isOwner) await signInAsOwner()
+  if (step.value === 'restoring') step.value = 'signIn'
+}
+
+async function findLocalOwner(): Promise<void> {
+  localOwner.value =
+    (await currentEditorShell()
+      ?.localOwner?.()
+      .catch(() => null)) ?? null
+}
+
+const signInAsOwner = () =>
+  act(async () => {
+    const answer = await currentEditorShell()?.signInLocalOwner?.()
+    if (answer) return adoptSignIn(answer)
+    await findLocalOwner()
+    error.value = localOwner.value
+      ? 'This account has a password now. Sign in with it.'
+      : 'The cloud of this computer doesn’t answer. Start Tovu-Mallo again.'
+  })
 
 const signIn = (email: string, password: string) =>
   act(async () => {
@@ -339,6 +399,7 @@ function chooseOrg(orgId: string): void {
   setSessionOrg(orgId)
   installSessionConnection(orgId)
   scheduleTokenRefresh()
+  if (user.value?.id) void currentEditorShell()?.giveBackLocalMedia?.(user.value.id)
   reauth.value = null
   step.value = 'ready'
   error.value = ''
@@ -419,7 +480,8 @@ export function installSessionConnection(orgId: string): void {
 
 // ---- Leaving ----
 
-async function signOut(): Promise<void> {
+/** What the person chose on this device comes back when they do; a deleted account never does. */
+async function leave({ forGood = false } = {}): Promise<void> {
   const token = await validAccessToken()
   const refreshToken = latestRefreshToken()
   if (token) void authRequest('/auth/logout', { refreshToken }, token)
@@ -427,9 +489,11 @@ async function signOut(): Promise<void> {
   clearMediaCache().catch(() => undefined)
   resetStoragePrompt()
   currentEditorShell()
-    ?.forgetLocalMedia?.()
+    ?.forgetLocalMedia?.(forGood ? undefined : user.value?.id)
     .catch(() => undefined)
   forgetPerson()
+  forgetCachedProfile()
+  void findLocalOwner()
   pendingEmail.value = ''
   rememberCompany('')
   reauth.value = null
@@ -444,12 +508,14 @@ export function expireSession(): void {
   if (reauth.value || step.value === 'signIn') return
   const wasReady = step.value === 'ready'
   const orgId = activeOrgId.value ?? currentSessionOrgId()
+  const person = user.value
   clearSession()
   forgetPerson()
   if (wasReady) reauth.value = { orgId }
   error.value = wasReady ? '' : 'Your session expired. Please sign in again.'
   step.value = 'signIn'
   config.onSession?.(null)
+  if (currentEditorShell()?.localOwner) void letOwnerIn(person)
 }
 
 function forgetPerson(): void {

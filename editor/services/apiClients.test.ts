@@ -34,6 +34,12 @@ test.each<[string, string, () => Promise<unknown>]>([
     '/o/content/music-tracks?v=2&limit=200',
     () => ContentApi.listMusicTracks('o', { q: '', limit: 200 }),
   ],
+  [
+    'GET',
+    '/o/files/..%2F..%2Faccount%2Fsessions%3Fa%3D',
+    () => FilesApi.get('o', '../../account/sessions?a='),
+  ],
+  ['DELETE', '/o/video-editor/video-projects/-', () => VideoEditorApi.deleteProject('o', '..')],
   ['GET', '/o/content/music-tracks/a%2Fb', () => ContentApi.getMusicTrack('o', 'a/b')],
 ])('%s %s', async (method, path, call) => {
   const requests = await serving({})

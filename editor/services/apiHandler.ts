@@ -8,6 +8,7 @@ import {
 } from './apiResponse'
 import { markUpdateRequired, noteNetworkOutcome, noteVersionHeaders } from './appVersion'
 import { currentEditorShell } from './editorShell'
+import { messageOf } from './messageOf'
 import { postForm } from './postForm'
 import { apiUrl, appHeaders, authHeadersFor, isApiUrl } from './requestHeaders'
 import { refreshSingleFlight } from './sessionTokens'
@@ -76,7 +77,7 @@ async function requestJson<T>(
     })
   } catch (error) {
     if (isOurs) noteNetworkOutcome(false)
-    return failed(messageOf(error))
+    return failed(sendingFailure(error))
   }
   // Another host's answer says nothing about this application's version or session.
   if (!isOurs) return parseApiResponse(answer)
@@ -114,9 +115,9 @@ async function headersOf(url: string, body: Body, init: Init): Promise<Headers> 
 
 const payloadOf = (body: Body) => (!body || body instanceof FormData ? body : JSON.stringify(body))
 
-function messageOf(error: unknown): string {
+function sendingFailure(error: unknown): string {
   if (error instanceof TypeError) return 'The server can’t be reached.' // the browser's own words help nobody
-  return error instanceof Error ? error.message : String(error)
+  return messageOf(error)
 }
 
 function runsOwnSession(): boolean {

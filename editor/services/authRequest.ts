@@ -1,5 +1,6 @@
 import { errorIn, isSuccess, parseBody } from './apiResponse'
 import { markUpdateRequired, noteVersionHeaders } from './appVersion'
+import { messageOf } from './messageOf'
 import { appHeaders, withoutTrailingSlashes } from './requestHeaders'
 
 export interface AuthResult<T = unknown> {
@@ -34,7 +35,7 @@ export async function authRequest<T>(path: string, body?: object, bearer?: strin
       body: body && JSON.stringify(body),
     })
   } catch (error) {
-    return refused(`Could not reach the server. ${error instanceof Error ? error.message : String(error)}`)
+    return refused(`Could not reach the server. ${messageOf(error)}`)
   }
 
   noteVersionHeaders(answer)

@@ -1,4 +1,5 @@
 import { ApiHandler } from './apiHandler'
+import { apiPath } from './apiPath'
 import type { ApiResponse } from './apiResponse'
 import { unwrapped } from './unwrapped'
 
@@ -57,24 +58,25 @@ export interface MusicQuery {
 type Answer<T> = Promise<ApiResponse<T>>
 type TrackListBody = MusicTrack[] | { tracks?: MusicTrack[]; nextCursor?: string | null }
 
-const root = (org: string) => `/organizations/${org}/content`
+const root = (org: string) => apiPath`/organizations/${org}/content`
 
 /** Where a track without a `streamUrl` is fetched from. */
-export const musicStreamPath = (org: string, trackId: string) => `${root(org)}/music-tracks/${trackId}/stream`
+export const musicStreamPath = (org: string, trackId: string) =>
+  apiPath`/organizations/${org}/content/music-tracks/${trackId}/stream`
 
 /** Publishing destinations, the music library and the media of posts. */
 export const ContentApi = {
   listDestinations: (org: string): Answer<ContentDestination[]> =>
     unwrapped(ApiHandler.get(`${root(org)}/destinations`)),
 
-  /** The person is sent to `authorizeUrl`, and from there back to `returnUrl`. */
-  startOAuth: (org: string, platform: string, returnUrl?: string): Answer<{ authorizeUrl: string }> => {
-    const query = returnUrl ? `?returnUrl=${encodeURIComponent(returnUrl)}` : ''
-    return unwrapped(ApiHandler.get(`${root(org)}/destinations/${platform}/oauth/start${query}`))
+  /** The person is sent to `authorizeUrl`, and from there back to `returnTo`. */
+  startOAuth: (org: string, platform: string, returnTo?: string): Answer<{ authorizeUrl: string }> => {
+    const query = returnTo ? `?returnTo=${encodeURIComponent(returnTo)}` : ''
+    return unwrapped(ApiHandler.get(root(org) + apiPath`/destinations/${platform}/oauth/start` + query))
   },
 
   disconnectDestination: (org: string, destinationId: string): Answer<unknown> =>
-    unwrapped(ApiHandler.delete(`${root(org)}/destinations/${destinationId}`)),
+    unwrapped(ApiHandler.delete(root(org) + apiPath`/destinations/${destinationId}`)),
 
   listMusicProviders: (org: string): Answer<MusicProvider[]> =>
     unwrapped(ApiHandler.get(`${root(org)}/music-providers`)),
@@ -92,7 +94,7 @@ export const ContentApi = {
   },
 
   getMusicTrack: (org: string, trackId: string): Answer<MusicTrack> =>
-    unwrapped(ApiHandler.get(`${root(org)}/music-tracks/${encodeURIComponent(trackId)}`)),
+    unwrapped(ApiHandler.get(root(org) + apiPath`/music-tracks/${trackId}`)),
 
   musicStreamPath,
 
@@ -100,7 +102,8 @@ export const ContentApi = {
     org: string,
     variantId: string,
     body: { oldOrgFileId: string; newOrgFileId: string },
-  ): Answer<unknown> => unwrapped(ApiHandler.put(`${root(org)}/variants/${variantId}/media/replace`, body)),
+  ): Answer<unknown> =>
+    unwrapped(ApiHandler.put(root(org) + apiPath`/variants/${variantId}/media/replace`, body)),
 }
 
 /** Some servers answer their whole library as a bare list. */

@@ -1,4 +1,5 @@
 import { isHeicMime } from './fileKinds'
+import { jpegPath } from './filesApi'
 import { cachedMediaUrl, releaseMediaUrl } from './mediaCache'
 import { apiUrl, isApiUrl, readyAuthHeaders } from './requestHeaders'
 
@@ -19,7 +20,7 @@ export function useEditorMedia() {
 /** The path of what a page can show: photos in HEIC are asked for as JPEG. */
 function displayablePath(path: string, info: MediaInfo = {}): string {
   const { orgId, fileId, mimeType } = info
-  return orgId && fileId && isHeicMime(mimeType) ? `/organizations/${orgId}/files/${fileId}/jpeg` : path
+  return orgId && fileId && isHeicMime(mimeType) ? jpegPath(orgId, fileId) : path
 }
 
 /** Media of this device keeps its `tovu-local:` identity, which `playableUrl` turns into an address at use. */

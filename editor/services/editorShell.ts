@@ -7,11 +7,19 @@ import type { CaptureMethods } from '../../bridge/capture'
 import type { DurabilityMethods, VaultSyncMark } from '../../bridge/durability'
 import type { FileMethods } from '../../bridge/files'
 import type { LocalMediaMethods } from '../../bridge/localMedia'
+import type { LocalOwnerMethods } from '../../bridge/localOwner'
+import type { MediaLookMethods } from '../../bridge/mediaLook'
 import type { LocalRenderJob, LocalRenderMethods, RenderEvent, RenderVariant } from '../../bridge/localRender'
 import type { RenderPlan } from '../../bridge/renderPlan'
+import type { RecordingMethods } from '../../bridge/recording'
 import type { UpdateMethods } from '../../bridge/updates'
 import type { CompareBrief, MenuCommand, WindowMethods } from '../../bridge/windows'
-import type { KeyValueStorage } from './storage'
+
+/** Small settings, kept as text. An empty text deletes the key. */
+export interface KeyValueStorage {
+  get(key: string): string | null
+  set(key: string, value: string): void
+}
 
 /**
  * Everything that the editor knows of the place it runs in. Ask `currentEditorShell()` at the moment of use and
@@ -25,7 +33,7 @@ export interface EditorShell extends ShellCallbacks {
   connection: ShellConnection
   capabilities: Partial<ShellCapabilities>
   storage?: KeyValueStorage
-  serviceBanner?: { surface: string }
+  serviceBanner?: { surface: string; version?: string }
 }
 
 export interface ShellConnection {
@@ -87,19 +95,23 @@ export interface ShellCapabilities {
 }
 
 /** What the host can do; test that a callback exists before offering its feature. */
-export type ShellCallbacks = Partial<
-  ProjectWindowCallbacks &
-    LocalRenderCallbacks &
-    AssistantCallbacks &
-    Pick<FileMethods, 'downloadToDevice' | 'revealInFolder'> &
-    Pick<LocalMediaMethods, 'pickLocalMedia' | 'grantDroppedMedia' | 'grantLocalPaths' | 'forgetLocalMedia'> &
-    Pick<CaptureMethods, 'listCaptureSources' | 'prepareCapture'> &
-    Pick<AppMethods, 'diskSpace' | 'systemResources' | 'displaySignature'> &
-    Pick<UpdateMethods, 'checkForUpdates' | 'updateState' | 'onUpdateState' | 'installUpdate'> &
-    Pick<DurabilityMethods, 'stashMedia' | 'releaseStash' | 'stashList' | 'regrantStash'> & {
-      projectVault: ProjectVault
-    }
->
+export type ShellCallbacks = Partial<DesktopCallbacks>
+
+/** The desktop can do all of it. */
+export type DesktopCallbacks = ProjectWindowCallbacks &
+  LocalRenderCallbacks &
+  AssistantCallbacks &
+  Pick<FileMethods, 'downloadToDevice' | 'revealInFolder'> &
+  Omit<LocalMediaMethods, 'regrantLocalMedia'> &
+  Pick<CaptureMethods, 'listCaptureSources' | 'prepareCapture'> &
+  RecordingMethods &
+  LocalOwnerMethods &
+  MediaLookMethods &
+  Pick<AppMethods, 'diskSpace' | 'systemResources' | 'displaySignature'> &
+  Pick<UpdateMethods, 'checkForUpdates' | 'updateState' | 'onUpdateState' | 'installUpdate'> &
+  Pick<DurabilityMethods, 'stashMedia' | 'releaseStash' | 'stashList' | 'regrantStash'> & {
+    projectVault: ProjectVault
+  }
 
 interface ProjectWindowCallbacks extends Pick<
   WindowMethods,
@@ -169,6 +181,7 @@ interface AssistantCallbacks {
   renderAnimation: AnimateMethods['render']
   animationFrame: AnimateMethods['frame']
   cancelAnimation: AnimateMethods['cancel']
+  lendToAnimations: AnimateMethods['lend']
   relinkAnimation: AnimateMethods['relink']
   animateChannel: {
     push: AnimateMethods['channelPush']
@@ -186,10 +199,12 @@ interface AssistantCallbacks {
 /** The copies of projects on this device. */
 export interface ProjectVault {
   write(key: string, json: string, projectName: string, sync?: VaultSyncMark): Promise<boolean>
+  add(key: string, line: string): Promise<boolean>
   read: DurabilityMethods['vaultRead']
   revisions: DurabilityMethods['vaultRevisions']
   marker(key: string, open: boolean, projectName?: string): Promise<void>
   unclean: DurabilityMethods['vaultUnclean']
+  kept: DurabilityMethods['vaultKept']
   forget: DurabilityMethods['vaultForget']
 }
 

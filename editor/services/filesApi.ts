@@ -1,4 +1,5 @@
 import { ApiHandler } from './apiHandler'
+import { apiPath } from './apiPath'
 import { errorIn, failed, isSuccess, type ApiResponse } from './apiResponse'
 import { postForm, type UploadTask } from './postForm'
 import { apiUrl, readyAuthHeaders } from './requestHeaders'
@@ -48,12 +49,15 @@ export interface OrgFile {
   fileSize: number
   /** A path on the API's origin that streams the bytes to a signed-in session. */
   streamPath?: string
+  /** As `streamPath`, of a small picture of the file. */
+  thumbnailPath?: string | null
   readonly?: boolean
   folderId?: string | null
   scope?: string
   scopeId?: string | null
   category?: string | null
   note?: string | null
+  linkedRecordType?: string | null
   linkedRecordLabel?: string | null
   createdAt?: string
   updatedAt?: string
@@ -64,9 +68,9 @@ export interface OrgFolder {
   name: string
   parentFolderId?: string | null
   /** "video_project" for the bundle of a video project. */
-  kind?: string
+  kind?: string | null
   projectFileId?: string | null
-  bundleSizeBytes?: number
+  bundleSizeBytes?: number | null
   createdAt?: string
   updatedAt?: string
 }
@@ -156,9 +160,12 @@ export function buildUploadForm(file: Blob, options: UploadOptions): FormData {
   return form
 }
 
-const root = (org: string) => `/organizations/${org}`
-const filePath = (org: string, fileId: string) => `${root(org)}/files/${fileId}`
-const folderPath = (org: string, folderId: string) => `${root(org)}/folders/${folderId}`
+const root = (org: string) => apiPath`/organizations/${org}`
+const filePath = (org: string, fileId: string) => apiPath`/organizations/${org}/files/${fileId}`
+const folderPath = (org: string, folderId: string) => apiPath`/organizations/${org}/folders/${folderId}`
+
+/** Photos that pages can't show, as JPEG. */
+export const jpegPath = (org: string, fileId: string) => `${filePath(org, fileId)}/jpeg`
 
 function uploadAnswer(status: number, body: unknown): ApiResponse<{ file: OrgFile }> {
   if (!isSuccess(status)) return failed(errorIn(body) ?? 'Upload failed', status)
@@ -274,7 +281,7 @@ export const FilesApi = {
   listFolderShares: (org: string, folderId: string): Answer<unknown> =>
     ApiHandler.get(`${folderPath(org, folderId)}/shares`),
   revokeShare: (org: string, shareId: string): Answer<unknown> =>
-    ApiHandler.delete(`${root(org)}/file-shares/${shareId}`),
+    ApiHandler.delete(apiPath`/organizations/${org}/file-shares/${shareId}`),
   listSharedWithMe: (org: string): Answer<unknown> => ApiHandler.get(`${root(org)}/files/shared-with-me`),
   getOrganizationView: (org: string): Answer<unknown> =>
     ApiHandler.get(`${root(org)}/files/organization-view`),

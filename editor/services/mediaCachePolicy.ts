@@ -44,7 +44,7 @@ export function formatStorageBytes(bytes?: number | null): string {
   if (!bytes) return '0 MB'
   if (bytes >= gib) {
     const size = bytes / gib
-    return `${size < 10 ? Math.round(size * 10) / 10 : Math.round(size)} GB`
+    return `${size < 10 ? (Math.round(size * 10) / 10).toFixed(1) : Math.round(size)} GB`
   }
   if (bytes >= 1024 ** 2) return `${Math.round(bytes / 1024 ** 2)} MB`
   return `${Math.max(1, Math.round(bytes / 1024))} KB`

@@ -40,19 +40,16 @@ async function contentOf(path?: string | null): Promise<Blob | null> {
 /** Saves a file where the person chooses, or as the browser's download. False when nothing was saved. */
 async function downloadSecure(file: { fileUrl?: string | null; fileName?: string | null }): Promise<boolean> {
   const content = await contentOf(file.fileUrl)
-  return content ? saveContent(content, file.fileName || 'download') : false
+  return content ? saveContent(content, file.fileName || 'download').catch(() => false) : false
 }
 
-async function saveContent(content: Blob, name: string): Promise<boolean> {
+/** False when the person chose no place; rejects when it could not be written. */
+export async function saveContent(content: Blob, name: string): Promise<boolean> {
   const shell = currentEditorShell()
   if (shell?.capabilities.saveFile && shell.saveFile) {
-    try {
-      const data = await content.arrayBuffer()
-      const extension = name.split('.').pop()
-      return Boolean(await shell.saveFile({ suggestedName: name, data, mimeType: content.type, extension }))
-    } catch {
-      return false
-    }
+    const data = await content.arrayBuffer()
+    const extension = name.split('.').pop()
+    return Boolean(await shell.saveFile({ suggestedName: name, data, mimeType: content.type, extension }))
   }
   offerDownload(content, name)
   return true
@@ -74,7 +71,7 @@ async function openSecure(path?: string | null, name?: string): Promise<boolean>
   if (!content) return false
   const fileName =
     name || decodeURIComponent(getSecureUrl(path).split(/[?#]/)[0]?.split('/').pop() ?? '') || 'file'
-  return showInWindow(content, fileName) || saveContent(content, fileName)
+  return showInWindow(content, fileName) || saveContent(content, fileName).catch(() => false)
 }
 
 /** An object URL to play; empty when there is none. Give it back with `revokeObjectUrl`. */

@@ -1,4 +1,5 @@
 import type { AccountUser, AuthHeaders } from './editorShell'
+import { pause } from './pause'
 import { withLock } from './project/pageLocks'
 import { withoutTrailingSlashes } from './requestHeaders'
 import { editorStorage } from './storage'
@@ -194,7 +195,7 @@ async function renewedElsewhere(refused: string): Promise<boolean> {
     if (!stored) return false
     if (stored.refreshToken !== refused) return true
     if (Date.now() >= until) return false
-    await new Promise(resolve => setTimeout(resolve, 50))
+    await pause(50)
   }
 }
 

@@ -1,10 +1,4 @@
-import { currentEditorShell } from './editorShell'
-
-/** Small settings, kept as text. An empty text deletes the key. */
-export interface KeyValueStorage {
-  get(key: string): string | null
-  set(key: string, value: string): void
-}
+import { currentEditorShell, type KeyValueStorage } from './editorShell'
 
 const pageStorage: KeyValueStorage = {
   get(key) {

@@ -1,11 +1,12 @@
+import type { CaptionSegment } from '../model/store/captionSegments'
 import type {
-  AspectKey,
   ColorGrade,
   EditorComposition,
   LookEffect,
   MediaItem,
   MediaRef,
   SaveSnapshot,
+  TemplateSlot,
   VoiceMode,
 } from '../model/types'
 
@@ -123,10 +124,19 @@ export interface ExportedFile {
   variantFiles?: { orgFileId: string; fileName: string }[]
 }
 
+/** A connected account. */
+export interface PublishAccount {
+  id: string
+  platform: string
+  name: string
+  /** "error" and "requires_reauth" mean that it can't be used. */
+  healthStatus?: string
+}
+
 export interface PublishDestination {
   socialAccountId: string
-  title: string
-  description: string
+  title?: string
+  description?: string
   privacy?: string
   tags?: string[]
 }
@@ -134,7 +144,8 @@ export interface PublishDestination {
 export interface PublishRequest {
   orgFileId: string
   destinations: PublishDestination[]
-  cover?: { dataBase64: string; mimeType: string } | { timestampMs: number }
+  /** A picture, the time of a frame, or both. */
+  cover?: { dataBase64?: string; mimeType?: string; timestampMs?: number }
 }
 
 export interface PublishResult {
@@ -161,8 +172,17 @@ export interface RenderJob {
   acknowledgedAt?: string | null
   orgFileId?: string | null
   streamPath?: string | null
-  variants?: { key?: AspectKey; orgFileId: string; streamPath?: string }[] | null
+  variants?: RenderJobVariant[] | null
   errorMessage?: string | null
+  /** The length of the video. */
+  outputSeconds?: number
+}
+
+/** The video in a further shape. */
+export interface RenderJobVariant {
+  aspectKey: string
+  orgFileId: string
+  streamPath?: string
 }
 
 export interface RenderJobRequest {
@@ -191,6 +211,7 @@ export interface AiGenerateRequest {
   resolution?: string
   /** An uploaded still to continue from. */
   seedOrgFileId?: string | null
+  requestId?: string
 }
 
 export interface GeneratedMedia {
@@ -200,19 +221,36 @@ export interface GeneratedMedia {
   durationMs?: number
 }
 
-export interface ProjectTemplate {
-  id: string
-  name: string
-  category?: string
-  width?: number
-  height?: number
+/** A place in a template that takes footage or words. */
+export interface FillableSlot extends TemplateSlot {
+  /** The shortest video that a media slot takes. */
   durationMs?: number
-  slots?: { key: string; kind: 'media' | 'text'; label?: string; hint?: string }[]
 }
 
-export interface TemplateList {
-  org?: ProjectTemplate[]
-  catalog?: ProjectTemplate[]
+/** A finished edit to start from. */
+export interface TemplateSummary {
+  id: string
+  /** Short and lasting. */
+  slug: string
+  name: string
+  category: string
+  width: number
+  height: number
+  durationMs: number
+  /** Absent until the cloud has made it. */
+  posterUrl?: string | null
+  previewUrl?: string | null
+  /** "draft" until it is published. */
+  status: string
+  slots: FillableSlot[]
+}
+
+export interface TemplateListing {
+  org: TemplateSummary[]
+  /** The platform's own, which all customers see. */
+  catalog: TemplateSummary[]
+  /** Whether this person manages the platform's own. */
+  canPublishPlatform: boolean
 }
 
 export interface TemplateUse {
@@ -220,23 +258,30 @@ export interface TemplateUse {
   fills: Record<string, { orgFileId?: string; text?: string }>
 }
 
-export interface TemplateSave {
-  fromFileId: string
+/** How a person wants the open project as a template. */
+export interface SaveTemplateRequest {
   name: string
-  category?: string
-  slots?: { clipId: string; kind: 'media' | 'text'; label: string }[]
-  platform?: boolean
+  category: string
+  slots: { clipId: string; kind: 'media' | 'text'; label: string }[]
+  /** For all customers of the platform. */
+  platform: boolean
 }
 
-export interface CaptionSegment {
+export interface TemplateSave extends SaveTemplateRequest {
+  fromFileId: string
+}
+
+/** A word as it was heard; `filler` for an "um" or "uh". */
+export interface HeardWord {
+  text: string
   startMs: number
   endMs: number
-  text: string
+  filler?: boolean
 }
 
 export interface CaptionAnswer {
   segments?: CaptionSegment[]
-  words?: CaptionSegment[]
+  words?: HeardWord[]
   analyzedStartMs?: number
   analyzedEndMs?: number
   language?: string
@@ -244,19 +289,42 @@ export interface CaptionAnswer {
   reason?: string
 }
 
-export interface Voice {
+/** What the cloud in use can do with speech, where that is less than everything. */
+export interface CaptionAbilities {
+  /** A program that has to be installed on this computer first. */
+  missing?: string | null
+  /** Codes of the languages it can listen to. */
+  spokenLanguages?: string[]
+  /** Codes of the languages it can translate into. */
+  translations?: string[]
+  findsFillers?: boolean
+  /** The wording needs a person's eye. */
+  isDraft?: boolean
+}
+
+export interface VoiceInfo {
+  /** The provider, a colon and the voice. */
   id: string
   name: string
   gender?: string
   accent?: string
   language?: string
-  tone?: string
+  tone?: string[]
   provider?: string
+  /** Takes one of the catalogue's modes. */
+  supportsMode?: boolean
 }
 
-export interface VoiceList {
-  voices?: Voice[]
-  modes?: VoiceMode[]
+/** A way of speaking. */
+export interface DeliveryMode {
+  key: VoiceMode
+  label: string
+  hint?: string
+}
+
+export interface VoiceCatalog {
+  voices?: VoiceInfo[]
+  modes?: DeliveryMode[]
   speedRange?: { min: number; max: number }
 }
 

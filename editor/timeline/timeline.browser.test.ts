@@ -13,7 +13,10 @@ afterEach(() => {
 })
 
 const film = (id: string, startMs: number, durationMs: number, more = {}) => ({
-  ...{ id, trackId: 'main', startMs, durationMs },
+  id,
+  trackId: 'main',
+  startMs,
+  durationMs,
   ...more,
 })
 const story = [film('a', 0, 3000), film('b', 3000, 3000), film('c', 6000, 2000)]
@@ -72,6 +75,16 @@ test('linked sound moves and is trimmed with its picture', async () => {
   await hand.release()
   expect(['a', 'b', 's'].map(id => page.boxOf(`etl-clip-${id}`))).toEqual(shown)
   expect(page.places()).toEqual({ a: ['main', 0, 2000], b: ['main', 2000, 3000], s: ['sound', 0, 2000] })
+  expectOneStep(page, before)
+})
+
+test('a trimmed end catches at the end of a clip on another layer', async () => {
+  const page = await timelineWith([...story, film('song', 0, 9000, { trackId: 'sound' })])
+  const before = page.places()
+  const hand = await page.press('etl-clip-song', { part: '.etl-trim--end' }).move(-53)
+  expect(page.find('etl-snap-guide')).toBeTruthy()
+  await hand.release()
+  expect(page.places().song).toEqual(['sound', 0, 8000])
   expectOneStep(page, before)
 })
 
@@ -164,7 +177,8 @@ test('fades, keyframes, effects and transitions are dragged in one step each', a
   await inOneStep(dragBy(30, 'etl-fx-fx', { part: '.etl-fx-edge--end' }), effect, [[1000, 2500]])
   const transition = () => comp.clipById('a')?.transitionAfter?.durationMs
   await inOneStep(dragBy(15, 'etl-trans-grip-r-a', { x: 2 }), transition, 1500)
-  page.find('etl-trans-a').click() // the click that ends the drag of a grip
+  // The click that ends the drag of a grip.
+  page.find('etl-trans-a').dispatchEvent(new MouseEvent('click', { detail: 1, clientX: 900 }))
   expect(page.events).toEqual([])
 
   await page.press('etl-fx-fx', { y: 5 }).release()
@@ -320,4 +334,40 @@ test('gestures and menus work in a window of their own', async () => {
     document.body.append(page.host)
     frame.remove()
   }
+})
+
+test('a cut can be trimmed where something lies on it, and a click there opens the transition', async () => {
+  const page = await timelineWith([...story])
+  for (const place of ['etl-junction-a', 'etl-trans-a']) {
+    if (place === 'etl-trans-a') page.comp.setTransition('a', { type: 'fade', durationMs: 600 })
+    await nextTick()
+    const { width } = page.find(place).getBoundingClientRect()
+    await (await page.press(place, { x: width / 2 - 2, y: 4 }).move(-60)).release()
+    expect(page.places().a, place).toEqual(['main', 0, 2000])
+    page.comp.undo()
+    await (await page.press(place, { x: width / 2 + 2, y: 4 }).move(60)).release()
+    expect(page.places().b, place).toEqual(['main', 3000, 2000])
+    page.comp.undo()
+    await nextTick()
+    page.find(place).click()
+  }
+  expect(page.events.map(([name]) => name)).toEqual(['junction-click', 'junction-click'])
+})
+
+test('a start pulled back at the very beginning shows what comes of it', async () => {
+  const page = await timelineWith([film('a', 0, 3000, { inMs: 2000 }), film('b', 3000, 3000)])
+  const [left = 0] = page.boxOf('etl-clip-a')
+  const hand = await page.press('etl-clip-a', { part: '.etl-trim--start' }).move(-60)
+  expect(page.boxOf('etl-clip-a')).toEqual([left, expect.anything(), 240])
+  expect(page.boxOf('etl-clip-b')[0]).toBe(left + 240)
+  await hand.release()
+  expect(page.places()).toEqual({ a: ['main', 0, 4000], b: ['main', 4000, 3000] })
+})
+
+test('what is added comes into view', async () => {
+  const page = await timelineWith([film('a', 0, 10_000), film('b', 10_000, 60_000)])
+  page.comp.addTextClip('title', 50_000)
+  await vi.waitFor(() =>
+    expect(page.find('editor-timeline').querySelector('.etl-scroll')?.scrollLeft).toBeGreaterThan(2000),
+  )
 })

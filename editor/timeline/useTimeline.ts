@@ -1,8 +1,9 @@
-import { computed, inject, provide, ref, shallowRef, type InjectionKey } from 'vue'
+import { computed, inject, provide, shallowReactive, shallowRef, type InjectionKey } from 'vue'
 import { TRACK_HEIGHTS } from '../model/limits'
 import type { PlaybackClock } from '../model/playbackClock'
 import type { CompositionStore } from '../model/store'
 import type { EditorClip } from '../model/types'
+import { isMac } from '../services/keyNames'
 import { layOutRows } from './geometry/rowLayout'
 import { useKeyboardEdits } from './gestures/keyboardEdits'
 import type { NewLayerIntent } from './gestures/layerUnderPointer'
@@ -24,8 +25,6 @@ export interface TimelineRequests {
   openTransition(leftClip: EditorClip): void
 }
 
-export const isMac = /mac/i.test(navigator.platform)
-
 /** Everything that the parts of one timeline share: the view, the gestures, the phases and the menus. */
 export function createTimeline(
   comp: CompositionStore,
@@ -46,11 +45,10 @@ export function createTimeline(
   const blade = useBlade({ comp, playback, view, rows })
   const { hold, pressSpeedLine } = useHoldForSpeed({ comp, view, follow, startMoveDrag: clips.startMoveDrag })
   const shaping = useSpeedShaping(comp, view)
-  const capture = useKeyframeCapture()
+  const capture = keyframeCapture(comp)
 
-  const pointedClipId = ref<string | null>(null)
-  /** The clip that shows its handles; none while clips are dragged over others. */
-  const hoveredClipId = computed(() => (clips.isMoving.value ? null : pointedClipId.value))
+  /** A set, so that only the clips hear of it that the pointer enters or leaves, not all of them. */
+  const pointedIds = shallowReactive(new Set<string>())
   const selected = computed(() => new Set(comp.selectedClipIds))
   /** While one clip is being worked on in a phase, the others are dimmed. */
   const phaseClipId = computed(() => shaping.speedEditClipId.value ?? capture.clipId.value)
@@ -76,11 +74,10 @@ export function createTimeline(
     shaping,
     capture,
     selected,
-    hoveredClipId,
-    enterClip: (id: string) => void (pointedClipId.value = id),
-    leaveClip(id: string): void {
-      if (pointedClipId.value === id) pointedClipId.value = null
-    },
+    /** Whether a clip shows its handles; none does while clips are dragged over others. */
+    isHovered: (id: string) => pointedIds.has(id) && !clips.isMoving.value,
+    enterClip: (id: string) => void pointedIds.add(id),
+    leaveClip: (id: string) => void pointedIds.delete(id),
     phaseClipId,
     marquee: useMarquee({ comp, view, rows, follow }),
     inner: useInnerDrags({ comp, playback, view, drag }),
@@ -100,8 +97,12 @@ export function createTimeline(
 }
 
 /** The phase in which changes made elsewhere land in a keyframe; the timeline shows which one. */
-function useKeyframeCapture() {
-  return { clipId: ref<string | null>(null), atMs: ref(0) }
+function keyframeCapture(comp: CompositionStore) {
+  const recorded = computed(() => (comp.kfEdit?.recording ? comp.kfEdit : null))
+  return {
+    clipId: computed(() => recorded.value?.clipId ?? null),
+    atMs: computed(() => recorded.value?.atMs ?? 0),
+  }
 }
 
 export type Timeline = ReturnType<typeof createTimeline>

@@ -1,9 +1,11 @@
 import { computed, nextTick, onMounted, onScopeDispose, ref, watch, type ShallowRef } from 'vue'
+import { clamp } from '../model/numbers'
 import { ownerWindowOf } from '../model/ownerWindow'
 import type { PlaybackClock } from '../model/playbackClock'
 import type { CompositionStore } from '../model/store'
+import { noticeMotion } from './clip/detailQueue'
+import type { RowPlace } from './geometry/rowLayout'
 import {
-  clampZoom,
   DEFAULT_ZOOM,
   fittingZoom,
   drawnStretch,
@@ -11,9 +13,13 @@ import {
   LANE_PAD,
   laneWidth,
   laneXOf,
+  lowestZoom,
+  MAX_ZOOM,
+  RULER_HEIGHT,
   msAtLaneX,
   scrollAfterZoom,
   scrollToShow,
+  SPAN_MS,
   zoomAfterWheel,
   type Stretch,
 } from './geometry/scale'
@@ -21,6 +27,15 @@ import {
 /** Before the first measurement. */
 const ASSUMED_WIDTH = 900
 const ASSUMED_HEIGHT = 600
+/** Zooming that pauses for so long is over. Both must have passed: on a busy machine one frame can take that long. */
+const ZOOM_REST_MS = 150
+const ZOOM_REST_FRAMES = 6
+/** More would be hard to read; with less, the zoom of one turn of the wheel would halt on its way. */
+const MOST_STRETCH = 3
+const SPARE_WIDTH = 1.5
+/** Scrolling further in a frame is fast. */
+const FAST_SCROLL_PX = 30
+
 export interface TimelineElements {
   /** Scrolls both ways. */
   scroller: Readonly<ShallowRef<HTMLElement | null>>
@@ -35,6 +50,9 @@ export function useTimelineView(
   { scroller, surface }: TimelineElements,
 ) {
   const pxPerSec = ref(DEFAULT_ZOOM)
+  /** The zoom that the lanes are laid out for. While zooming goes on they are stretched instead. */
+  const laidOutZoom = ref(DEFAULT_ZOOM)
+  const isZooming = ref(false)
   const viewportWidth = ref(ASSUMED_WIDTH)
   const viewportHeight = ref(ASSUMED_HEIGHT)
   const scrollLeft = ref(0)
@@ -43,14 +61,22 @@ export function useTimelineView(
   const isMeasured = ref(false)
 
   const ownerWindow = () => ownerWindowOf(scroller.value)
+  const lowest = computed(() => lowestZoom(comp.durationMs, viewportWidth.value))
   const width = computed(() => laneWidth(comp.durationMs, pxPerSec.value, viewportWidth.value))
+  /** While zooming goes on it reaches as far as is in view: a surface of another size is painted anew. */
+  const surfaceWidth = computed<number>(before => {
+    const whole = HEAD_WIDTH + width.value
+    if (!isZooming.value || before === undefined) return whole
+    return before >= scrollLeft.value + viewportWidth.value ? before : whole * SPARE_WIDTH
+  })
 
   /** The times and the heights to draw. */
   const drawnMs = computed<Stretch>(before => {
     const msPerPx = 1000 / pxPerSec.value
     const from = (scrollLeft.value - LANE_PAD) * msPerPx
     const view = { from, to: from + (viewportWidth.value - HEAD_WIDTH) * msPerPx }
-    return drawnStretch(view, msPerPx, before)
+    // What zooming leaves out of view is cleared away at rest.
+    return drawnStretch(view, msPerPx, before, isZooming.value ? Infinity : undefined)
   })
   const drawnY = computed<Stretch>(before =>
     drawnStretch({ from: scrollTop.value, to: scrollTop.value + viewportHeight.value }, 1, before),
@@ -65,8 +91,11 @@ export function useTimelineView(
   let scrollFrame: { view: Window; id: number } | null = null
   function copyScroll(): void {
     scrollFrame = null
-    scrollLeft.value = scroller.value?.scrollLeft ?? 0
-    scrollTop.value = scroller.value?.scrollTop ?? 0
+    const { scrollLeft: left = 0, scrollTop: top = 0 } = scroller.value ?? {}
+    const distance = Math.max(Math.abs(left - scrollLeft.value), Math.abs(top - scrollTop.value))
+    if (distance > FAST_SCROLL_PX) noticeMotion(ownerWindow())
+    scrollLeft.value = left
+    scrollTop.value = top
     measure() // a panel that moved to another window may have changed its size unnoticed
   }
   function onScroll(): void {
@@ -81,7 +110,7 @@ export function useTimelineView(
   }
 
   function setZoomKeepingPlayhead(wanted: number): void {
-    const toZoom = clampZoom(wanted)
+    const toZoom = clamp(wanted, lowest.value, MAX_ZOOM)
     const fromZoom = pxPerSec.value
     pxPerSec.value = toZoom
     if (!scroller.value || toZoom === fromZoom) return
@@ -96,10 +125,40 @@ export function useTimelineView(
     void scrollTo(Math.min(left, Math.max(0, furthest)))
   }
 
+  let stopRest: (() => void) | undefined
+  function layOutAtRest(): void {
+    const view = ownerWindow()
+    const startMs = performance.now()
+    let frames = 0
+    let frame = view.requestAnimationFrame(function wait() {
+      frames++
+      if (frames > ZOOM_REST_FRAMES && performance.now() - startMs > ZOOM_REST_MS) {
+        laidOutZoom.value = pxPerSec.value
+        isZooming.value = false
+      } else frame = view.requestAnimationFrame(wait)
+    })
+    stopRest = () => view.cancelAnimationFrame(frame)
+  }
+  watch(
+    pxPerSec,
+    zoom => {
+      noticeMotion(ownerWindow())
+      stopRest?.()
+      const stretch = zoom / laidOutZoom.value
+      if (stretch > MOST_STRETCH || stretch < 1 / MOST_STRETCH) laidOutZoom.value = zoom
+      isZooming.value = true
+      layOutAtRest()
+    },
+    { flush: 'sync' },
+  )
+  onScopeDispose(() => stopRest?.())
+
   function fitZoom(): void {
     const fitting = fittingZoom(comp.durationMs, viewportWidth.value)
     if (fitting === null) return
-    pxPerSec.value = fitting
+    pxPerSec.value = laidOutZoom.value = fitting
+    stopRest?.()
+    isZooming.value = false
     void scrollTo(0)
   }
 
@@ -108,6 +167,13 @@ export function useTimelineView(
     if (!clip) return
     const left = scrollToShow(clip.startMs, pxPerSec.value, scrollLeft.value, viewportWidth.value)
     if (left !== scrollLeft.value) void scrollTo(left)
+  }
+
+  function scrollRowIntoView(row: RowPlace | undefined): void {
+    const element = scroller.value
+    if (!row || !element) return
+    const highest = row.top + row.height - element.clientHeight
+    element.scrollTop = Math.max(highest, Math.min(element.scrollTop, row.top - RULER_HEIGHT))
   }
 
   /** Ctrl with the wheel is also what a pinch on a trackpad sends. */
@@ -149,10 +215,15 @@ export function useTimelineView(
     scroller,
     surface,
     pxPerSec,
+    laidOutZoom,
+    lowestZoom: lowest,
     viewportWidth,
     scrollLeft,
     isMeasured,
     laneWidth: width,
+    /** Of what holds things placed in time. */
+    spanWidth: computed(() => `${(SPAN_MS / 1000) * pxPerSec.value}px`),
+    surfaceWidth,
     drawnMs,
     drawnY,
     ownerWindow,
@@ -164,6 +235,7 @@ export function useTimelineView(
     setZoomKeepingPlayhead,
     fitZoom,
     scrollClipIntoView,
+    scrollRowIntoView,
   }
 }
 

@@ -1,6 +1,8 @@
 import { computed, readonly, ref, shallowReadonly, shallowRef } from 'vue'
 import type { PlaybackClock } from '../model/playbackClock'
 import type { CompositionStore } from '../model/store'
+import { useEditorSession } from '../services/project/useEditorSession'
+import type { MediaItem } from '../model/types'
 
 /** What an open editor lets the assistant's tools reach. */
 export interface EditorAgentSession {
@@ -8,6 +10,8 @@ export interface EditorAgentSession {
   playback: PlaybackClock
   /** The element that shows the composition's current frame, looked up at each call. */
   stage(): HTMLElement | null
+  /** Puts a file among the project's media. */
+  addMedia?(item: MediaItem): void
 }
 
 /** What a tool is given. All but the workspace is looked up at each reading. */
@@ -15,6 +19,7 @@ export interface ToolContext {
   readonly comp: CompositionStore | null
   readonly playback: PlaybackClock | null
   readonly stageEl: HTMLElement | null
+  addMedia(item: MediaItem): void
   readonly orgId: string | null
 }
 
@@ -53,8 +58,9 @@ export function registerEditorAgent(session: EditorAgentSession): () => void {
 export function agentToolContext(orgId: string | null): ToolContext {
   return {
     orgId,
+    /** Null also while the window only shows one side of a comparison. */
     get comp() {
-      return current.value?.comp ?? null
+      return useEditorSession().readOnly.value ? null : (current.value?.comp ?? null)
     },
     get playback() {
       return current.value?.playback ?? null
@@ -62,6 +68,7 @@ export function agentToolContext(orgId: string | null): ToolContext {
     get stageEl() {
       return current.value?.stage() ?? null
     },
+    addMedia: item => current.value?.addMedia?.(item),
   }
 }
 

@@ -1,43 +1,39 @@
-import { watchComposition } from '../model/watchComposition'
+import { CompositionChanges } from '../model/compositionChanges'
 import type { EditorContext } from './editorContext'
 
-const QUIET_MS = 400
-/** Steady editing is handed over this often: a crash must not take minutes of it. */
-const LONGEST_WAIT_MS = 2000
+/** A crash may take no edit older than 400 ms; the rest of that time is for the way to the disk. */
+const LONGEST_WAIT_MS = 200
 
-/** Tells the host what to save, once a burst of edits is over. */
+/** Tells the host what changed, in short steps also while the editing never pauses. */
 export function createChangeSignal({ comp, emit }: Pick<EditorContext, 'comp' | 'emit'>) {
   let timer: ReturnType<typeof setTimeout> | undefined
-  let owedSinceMs = 0
-  let stopWatching = () => {}
+  let changes: CompositionChanges | null = null
 
   function sendNow(): void {
     clearTimeout(timer)
     timer = undefined
-    emit('changed', comp.snapshotForSave())
+    emit('changed', changes?.take() ?? { clips: [] })
   }
   function sendOwed(): void {
     if (timer !== undefined) sendNow()
-  }
-  function onChange(): void {
-    if (timer === undefined) owedSinceMs = Date.now()
-    clearTimeout(timer)
-    const leftMs = owedSinceMs + LONGEST_WAIT_MS - Date.now()
-    timer = setTimeout(sendNow, Math.max(0, Math.min(QUIET_MS, leftMs)))
   }
 
   return {
     sendNow,
     /** What happened before does not count: a project that was only opened is not saved. */
     start(): void {
-      stopWatching = watchComposition(comp.composition, onChange)
+      changes = new CompositionChanges(
+        comp.composition,
+        () => (timer ??= setTimeout(sendNow, LONGEST_WAIT_MS)),
+      )
       window.addEventListener('pagehide', sendOwed, true) // before the host's own, which saves it
     },
     /** Sends what is still owed. */
     stop(): void {
       window.removeEventListener('pagehide', sendOwed, true)
-      stopWatching()
+      changes?.stop()
       sendOwed()
+      changes = null
     },
   }
 }

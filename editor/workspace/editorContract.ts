@@ -1,20 +1,46 @@
+import type { TranslateCaptions } from '../media-tools/captions/exportedCaptions'
 import type { PlaybackClock } from '../model/playbackClock'
 import type { RenderPayload } from '../model/store/payloadTypes'
+import type { CompositionChange } from '../model/compositionChanges'
 import type { CompositionStore } from '../model/store'
-import type { EditorComposition, MediaItem, SaveSnapshot, ShelfItem, UnresolvedSource } from '../model/types'
+import type { EditorComposition, MediaItem, ShelfItem, UnresolvedSource } from '../model/types'
 import type { PickedFile } from '../panels/library/libraryEvents'
 import type { MusicLibrary } from '../panels/library/music/musicLibrary'
 import type { MusicTrack } from '../services/contentApi'
 import type { SentFile } from '../services/project/journal/uploadStashed'
 import type { MediaTransfer } from '../services/project/sessionState'
-import type { ProjectVisibility } from '../services/videoEditorRecords'
+import type {
+  AiGenerateRequest,
+  CaptionAbilities,
+  CaptionAnswer,
+  GeneratedMedia,
+  ProjectVisibility,
+} from '../services/videoEditorRecords'
+import type { TemplatesApi } from './templates/templatesApi'
+
+export type CaptionAnalysis = CaptionAnswer & Required<Pick<CaptionAnswer, 'segments' | 'words'>>
+
+export interface AiRequest extends Omit<AiGenerateRequest, 'seedOrgFileId'> {
+  /** A picture of the neighbouring frame, to continue from. */
+  seedBlob?: Blob | null
+}
 
 /** What the editor asks of its host. A tool whose service is absent is not offered. */
 export interface EditorHostServices {
   /** Sends a file to the workspace's cloud. */
   uploadRecording?: (file: File, kind: 'audio' | 'video') => Promise<SentFile>
   resolvePickedFile?: (file: PickedFile) => Promise<MediaItem | null>
+  /** Null when the cloud made nothing; a refusal is thrown with its reason. */
+  aiGenerate?: (request: AiRequest) => Promise<GeneratedMedia | null>
   resolveTrackUrl?: (trackId: string) => Promise<string | null>
+  /** What the cloud lacks for captions; null when it can do everything. */
+  captionAbilities?: () => Promise<CaptionAbilities | null>
+  /** How far the captions are that are being made, from 0 to 1. */
+  captionProgress?: () => Promise<number>
+  /** Takes the render payload, perhaps with a range or the purpose "tidy". */
+  generateCaptions?: (request: object) => Promise<CaptionAnalysis | null>
+  translateCaptions?: TranslateCaptions
+  templatesApi?: TemplatesApi
 }
 
 export interface EditorProps extends EditorHostServices {
@@ -24,7 +50,7 @@ export interface EditorProps extends EditorHostServices {
   title?: string
   /** What a new project begins with. */
   seedMedia?: MediaItem[]
-  compositionSize?: { width: number; height: number } | null
+  compositionSize?: { width: number; height: number; fps?: number } | null
   /** A saved project; without it a new one begins. */
   initialComposition?: EditorComposition | null
   /** Playable addresses of the saved project's cloud files. */
@@ -64,7 +90,8 @@ export interface CloudUploadItem {
 export interface EditorEvents {
   'update:modelValue': [open: false]
   export: [payload: RenderPayload]
-  changed: [snapshot: SaveSnapshot]
+  /** The whole of it is read from `comp` when it is saved. */
+  changed: [change: CompositionChange]
   rename: [name: string]
   visibility: [visibility: ProjectVisibility]
   'retry-upload': [transferId: string]

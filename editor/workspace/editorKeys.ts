@@ -51,6 +51,8 @@ export function createEditorKeys({ comp, playback, showToast, isVisible, saveNow
     if (key === 'backspace' || key === 'delete') comp.removeSelectedClips()
     else if (key === 'arrowleft') playback.nudge(-stepMs)
     else if (key === 'arrowright') playback.nudge(stepMs)
+    else if (key === 'home') playback.seek(0)
+    else if (key === 'end') playback.seek(comp.durationMs)
     else if (key === 's' && !withCommand) splitAtPlayhead()
     if (!withCommand) return false
 
@@ -86,7 +88,8 @@ export function createEditorKeys({ comp, playback, showToast, isVisible, saveNow
 export function isTakenElsewhere({ target }: Event): boolean {
   const element = target as HTMLElement | null
   const page = element?.ownerDocument ?? document
-  if (document.querySelector('.v-dialog.v-overlay--active') ?? page.querySelector('dialog[open]')) return true
+  const dialog = '.v-dialog.v-overlay--active'
+  if (document.querySelector(dialog) ?? page.querySelector(`${dialog}, dialog[open]`)) return true
   const keeper =
     'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="menu"], .v-menu'
   return Boolean(element?.closest?.(keeper))

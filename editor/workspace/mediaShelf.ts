@@ -53,6 +53,12 @@ export function createMediaShelf(comp: CompositionStore) {
     note(id: string, facts: Pick<LibraryItem, 'missing' | 'sizeBytes'>): void {
       items.value = items.value.map(item => (item.orgFileId === id ? { ...item, ...facts } : item))
     },
+    noteSizes(sizes: ReadonlyMap<string, number>): void {
+      items.value = items.value.map(item => {
+        const sizeBytes = sizes.get(item.orgFileId)
+        return sizeBytes === undefined ? item : { ...item, sizeBytes }
+      })
+    },
     /** The file has another id from now on. */
     swapId(from: string, to: string): void {
       if (!holds(from)) return

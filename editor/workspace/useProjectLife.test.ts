@@ -15,7 +15,13 @@ async function open(given: EditorProps) {
     const health = useMediaHealth(editor)
     const retryPendingUploads = () => Promise.resolve()
     const onShown = () => Promise.resolve()
-    useProjectLife(editor, { health, retryPendingUploads, onShown, onClosing: () => {} })
+    useProjectLife(editor, {
+      health,
+      retryPendingUploads,
+      recoverRecordings: async () => {},
+      onShown,
+      onClosing: () => {},
+    })
     return { health }
   })
   await settle()
@@ -36,29 +42,24 @@ test('a new project is saved at once; an edit just before closing is saved too',
 
   comp.addTextClip('title', 0)
   await nextTick()
-  vi.advanceTimersByTime(300)
+  vi.advanceTimersByTime(100)
   props.modelValue = false
   await settle()
   expect(names()).toEqual(['changed', 'changed', 'closed'])
-  expect(events[1]).toMatchObject([
-    'changed',
-    { composition: { clips: expect.objectContaining({ length: 2 }), shelf: [{ orgFileId: 'one' }] } },
-  ])
+  expect(events[1]).toMatchObject(['changed', { clips: [{ sourceType: 'text' }], order: { length: 2 } }])
 })
 
-test('a saved project is not saved for being opened, and a burst of edits is saved once', async () => {
+test('a saved project is not saved for being opened, and edits are handed over without a pause', async () => {
   const initialComposition = saved(comp => comp.init([video('one')]))
   const { comp, names } = await open({ initialComposition, mediaUrls: { one: 'blob:one' } })
   vi.advanceTimersByTime(5000)
   expect(names()).toEqual([])
-  for (let edit = 0; edit < 3; edit++) {
+  for (let edit = 0; edit < 10; edit++) {
     comp.addTextClip('title', edit * 5000)
     await nextTick()
-    vi.advanceTimersByTime(399)
+    vi.advanceTimersByTime(100)
   }
-  expect(names()).toEqual([])
-  vi.advanceTimersByTime(1)
-  expect(names()).toEqual(['changed'])
+  expect(names()).toEqual(Array(5).fill('changed'))
 })
 
 test('clips without media are listed; finished uploads reach clips, shelf and undo steps', async () => {

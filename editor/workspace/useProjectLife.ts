@@ -15,6 +15,7 @@ const RETRY_MS = 10_000
 interface Life {
   health: ReturnType<typeof useMediaHealth>
   retryPendingUploads: () => Promise<void>
+  recoverRecordings: () => Promise<void>
   /** Called once the panels show the project; answers when the stage has its first frame. */
   onShown: () => Promise<void>
   /** The project is still in the store. */
@@ -65,17 +66,17 @@ export function useProjectLife(editor: EditorContext, life: Life) {
     if (!isOpen) return
     const firstFrame = life.onShown()
     if (isNew) changes.sendNow()
-    health.listClipsInNeed()
     const isStillOpen = editor.projectMark()
     await firstFrame
     if (!isStillOpen()) return
-    if (!isNew) void probeLocalSources(editor)
+    if (!isNew) void probeLocalSources(editor).then(() => isStillOpen() && health.listClipsInNeed())
     void settleJournal()
   }
 
   async function settleJournal(): Promise<void> {
     if (props.orgId) adoptOrglessEntries(props.orgId)
     await pruneUploadJournal()
+    await life.recoverRecordings() // first, or they would count as files that nobody knows
     await adoptOrphanStash(props.orgId)
     if (isOpen) await retryPendingUploads()
   }

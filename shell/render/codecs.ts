@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { runFfmpeg } from '../../media/startFfmpeg'
 import type { RenderAudioFormat, RenderContainer } from '../../bridge/renderPlan'
 
 export interface AudioCodec {
@@ -24,7 +24,7 @@ export function audioForContainer(container: RenderContainer, bitrate: number): 
 }
 
 /** Players guess the colours of untagged files by their size, and guess wrong. */
-const colours = [
+export const colours = [
   '-colorspace',
   'bt709',
   '-color_primaries',
@@ -72,34 +72,16 @@ function remembered(key: string, ask: () => Promise<boolean>): Promise<boolean> 
 }
 
 function canEncode(ffmpeg: string, encoder: string): Promise<boolean> {
-  const sample = ['-f', 'lavfi', '-i', 'color=size=640x360:rate=30:duration=0.1']
-  const args = [
-    '-hide_banner',
-    '-v',
-    'error',
-    ...sample,
-    '-c:v',
-    encoder,
-    '-pix_fmt',
-    'yuv420p',
-    '-f',
-    'null',
-    '-',
-  ]
-  return remembered(
-    `${ffmpeg} encodes ${encoder}`,
-    () => new Promise(done => execFile(ffmpeg, args, error => done(error === null))),
-  )
+  return remembered(`${ffmpeg} encodes ${encoder}`, async () => {
+    const inputs = [{ generated: 'color=size=640x360:rate=30:duration=0.1' }]
+    const output = ['-c:v', encoder, '-pix_fmt', 'yuv420p', '-f', 'null', '-']
+    return (await runFfmpeg(ffmpeg, { inputs, output })).isDone
+  })
 }
 
 export function encoderAvailable(ffmpeg: string, name: string): Promise<boolean> {
-  return remembered(
-    `${ffmpeg} has ${name}`,
-    () =>
-      new Promise(done => {
-        execFile(ffmpeg, ['-hide_banner', '-h', `encoder=${name}`], (_error, output) =>
-          done(output.includes(`Encoder ${name} `)),
-        )
-      }),
-  )
+  return remembered(`${ffmpeg} has ${name}`, async () => {
+    const { output } = await runFfmpeg(ffmpeg, { inputs: [], output: ['-h', `encoder=${name}`] })
+    return output.includes(`Encoder ${name} `)
+  })
 }

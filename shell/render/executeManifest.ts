@@ -11,8 +11,10 @@ import { outputBase } from './fileNames'
 import { joinTimeline } from './joinTimeline'
 import { makeVariants } from './makeVariants'
 import { mixSound } from './mixSound'
-import { probeDurationS } from './probe'
+import { probeDurationS, StreamFinder } from './probe'
+import { isMadeAtOnce, renderAtOnce } from './renderAtOnce'
 import { renderPicture } from './renderPicture'
+import { together } from './sideBySide'
 import { fetchSources, type RequestHeaders } from './sources'
 import { deliver, removeParts, removeUnfinished, soundCodec, soundName, type Workshop } from './workshop'
 
@@ -34,14 +36,15 @@ export async function executeManifest(
   const ffmpeg = await finder.readyFfmpeg((percent, stage) =>
     job.emit({ type: 'progress', percent: Math.floor(percent * 0.02), stage }),
   )
+  const streams = new StreamFinder(ffmpeg)
   await removeUnfinished(job)
   if (!manifest.outPath) {
     await waitForSpace(job, estimateBytes(plan), 'Not enough space to start this export.')
     job.report(2, 'Fetching media')
-    await fetchSources(job, ffmpeg, headers, pathForGrant)
+    await fetchSources(job, streams, headers, pathForGrant)
   }
   const videoEncoder = await usableEncoder(ffmpeg, plan)
-  const shop = { job, ffmpeg, videoEncoder }
+  const shop = { job, ffmpeg, streams, videoEncoder }
   manifest.outPath ??= plan.audioOnly ? await soundFile(shop) : await videoFile(shop)
   // From here on the parts may go: a later run only makes the extra versions.
   await persevere(job, [], () => job.save())
@@ -93,6 +96,9 @@ async function soundFile(shop: Workshop): Promise<string> {
 async function videoFile(shop: Workshop): Promise<string> {
   const { job, videoEncoder } = shop
   const { manifest, plan } = job
+  const name = `${outputBase(plan.outputName)}.${plan.container}`
+  if (isMadeAtOnce(plan)) return deliver(job, await renderAtOnce(shop), name) // its frames were counted
+
   if (manifest.videoEncoder !== videoEncoder) manifest.chunksDone.fill(false)
   manifest.videoEncoder = videoEncoder
 
@@ -105,18 +111,7 @@ async function videoFile(shop: Workshop): Promise<string> {
 
   job.report(92, 'Joining the timeline')
   const joined = await joinTimeline(shop)
-  const name = `${outputBase(plan.outputName)}.${plan.container}`
   return deliver(job, joined, name, () => checkLength(shop, joined))
-}
-
-/** Runs tasks side by side; when one fails, the others are ended before its error is passed on. */
-async function together(job: ActiveRender, tasks: (() => Promise<void>)[]): Promise<void> {
-  await Promise.allSettled(
-    tasks.map(task =>
-      task().catch(error => job.stop(error instanceof Error ? error : new Error(String(error)))),
-    ),
-  )
-  job.throwIfStopped()
 }
 
 async function checkLength({ job, ffmpeg }: Workshop, file: string): Promise<void> {

@@ -1,9 +1,9 @@
-import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createWriteStream, existsSync, statSync } from 'node:fs'
 import { chmod, mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { runFfmpeg } from '../../media/startFfmpeg'
 import { findOnPath, isExecutable } from '../../platform/findBrowser'
 import { messageOf } from '../calls'
 import type { RenderDeps } from './deps'
@@ -134,12 +134,18 @@ export class FfmpegFinder {
 /** The filter library of FFmpeg 5.1: versions built from its sources have no other number. */
 const leastFilters = { major: 8, minor: 44 }
 
+const recentEnough = new Set<string>()
+
 async function refuseOld(ffmpeg: string): Promise<void> {
-  const said = await new Promise<string>(done => {
-    execFile(ffmpeg, ['-version'], { windowsHide: true }, (_error, output) => done(output))
-  })
+  if (recentEnough.has(ffmpeg)) return
+  const { isDone, output } = await runFfmpeg(ffmpeg, { inputs: [], output: ['-version'] })
+  if (!isDone) throw new Error(`FFmpeg can’t be started from ${ffmpeg}`)
+  const said = output.toString()
   const [, major = Infinity, minor = 0] = /libavfilter\s+(\d+)\.\s*(\d+)/.exec(said)?.map(Number) ?? []
-  if (major > leastFilters.major || (major === leastFilters.major && minor >= leastFilters.minor)) return
+  if (major > leastFilters.major || (major === leastFilters.major && minor >= leastFilters.minor)) {
+    recentEnough.add(ffmpeg)
+    return
+  }
   const version = /^ffmpeg version (\S+)/.exec(said)?.[1] ?? ''
   throw new Error(
     `FFmpeg ${version} is too old for exports. Install version 5.1 or newer, then export again.`,

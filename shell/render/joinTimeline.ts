@@ -16,15 +16,14 @@ export async function joinTimeline({ job, ffmpeg }: Workshop): Promise<string> {
   ])
   return persevere(job, [], async () => {
     await writeFile(join(job.dir, 'list.txt'), lines.join('\n'))
-    const args = [
-      ...['-f', 'concat', '-safe', '0', '-i', 'list.txt'],
-      ...(plan.audio ? ['-i', soundName(plan)] : []),
+    const inputs = [{ joined: 'list.txt' }, ...(plan.audio ? [{ file: soundName(plan) }] : [])]
+    const output = [
       ...['-map', '0:v', '-c:v', 'copy'],
       ...(plan.audio ? ['-map', '1:a', '-c:a', 'copy'] : ['-an']),
       ...fastStart(container),
       unfinished(job, joined),
     ]
-    await runFf(job, ffmpeg, args, us =>
+    await runFf(job, ffmpeg, { inputs, output }, us =>
       job.report(92 + Math.min(4, (us / 1000 / plan.durationMs) * 4), 'Writing the file'),
     )
     return putInPlace(job, joined)

@@ -25,10 +25,7 @@ export function variantFilter(plan: Pick<RenderPlan, 'width' | 'height'>, aspect
 }
 
 /** Crops the extra versions out of the finished file; answers the keys of those that could not be made. */
-export async function makeVariants(
-  { job, ffmpeg, videoEncoder }: Workshop,
-  output: string,
-): Promise<string[]> {
+export async function makeVariants({ job, ffmpeg, videoEncoder }: Workshop, film: string): Promise<string[]> {
   const { manifest, plan } = job
   const { extraAspects = [], container = 'mp4' } = plan
   const missing: string[] = []
@@ -42,20 +39,16 @@ export async function makeVariants(
     report(0)
     const name = `${outputBase(plan.outputName)}-${key.replace(':', 'x')}.${container}`
     const bitrate = Math.max(1e6, Math.round((plan.videoBitrate * area(aspect)) / area(plan)))
-    const args = [
-      ...[
-        '-i',
-        output,
-        '-vf',
-        variantFilter(plan, aspect),
-        ...videoCodecArgs(container, bitrate, videoEncoder),
-      ],
+    const output = [
+      ...['-vf', variantFilter(plan, aspect), ...videoCodecArgs(container, bitrate, videoEncoder)],
       ...(plan.audio ? ['-c:a', 'copy'] : ['-an']),
       ...fastStart(container),
       unfinished(job, name),
     ]
     try {
-      await runFf(job, ffmpeg, args, us => report(us / 1000 / plan.durationMs))
+      await runFf(job, ffmpeg, { inputs: [{ file: film }], output }, us =>
+        report(us / 1000 / plan.durationMs),
+      )
       const path = await deliver(job, unfinished(job, name), name)
       made.push({ key, path, width, height, sizeBytes: (await stat(path)).size })
       await job.save()

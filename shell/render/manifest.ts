@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RenderResult, RenderVariant } from '../../bridge/localRender'
@@ -29,6 +30,8 @@ export interface RenderJobManifest {
   result?: RenderResult
   /** The person has seen the finished file. */
   acknowledged?: boolean
+  /** The person has the file elsewhere. */
+  saved?: boolean
 }
 
 export interface JobOnDisk {
@@ -67,6 +70,15 @@ export async function readManifest(dir: string): Promise<RenderJobManifest | nul
     return isOurs ? (manifest as unknown as RenderJobManifest) : null
   } catch {
     return null
+  }
+}
+
+/** What a crash left of jobs that were still being written down; no manifest leads to them. */
+export async function deleteUnfinishedBeginnings(rendersDir: string): Promise<void> {
+  const names = await readdir(rendersDir).catch(() => [])
+  for (const name of names) {
+    const dir = join(rendersDir, name)
+    if (/^r[\da-z]+$/.test(name) && !existsSync(join(dir, fileName))) await deleteJob(dir)
   }
 }
 

@@ -21,7 +21,10 @@ async function page() {
     ffmpegSetting: () => ffmpeg,
     pathForGrant: id => (id === 'blue' ? clip : null),
     grantShellFile: path => ({
-      ...{ id: 'x', name: basename(path), sizeBytes: 1, mimeType: 'video/mp4' },
+      id: 'x',
+      name: basename(path),
+      sizeBytes: 1,
+      mimeType: 'video/mp4',
       url: `tovu-local://${basename(path)}`,
     }),
     keepAwake: () => () => {},
@@ -58,7 +61,12 @@ test('a page renders a plan and may play what it gets', async () => {
 test('a single-pass render mixes clips with and without sound', async () => {
   const { call, told } = await page()
   const job: LocalRenderJob = {
-    ...{ width: 80, height: 46, fps: 25, videoBitrate: 200_000, outputName: 'one pass', durationMs: 1000 },
+    width: 80,
+    height: 46,
+    fps: 25,
+    videoBitrate: 200_000,
+    outputName: 'one pass',
+    durationMs: 1000,
     filterComplex: '[0:v]scale=80:46[v];[0:a]atrim=0:1[a]',
     map: { video: '[v]', audio: '[a]' },
     inputs: [{ url: 'tovu-local://blue', label: 'blue' }],

@@ -62,7 +62,9 @@ export function registerRender(deps: RenderDeps): Renderer {
     const status = await jobs.localRenderStatus()
     return status?.kind === 'done' ? { ...status, result: await withPreviews(status.result) } : status
   })
-  handle('tovu:local-render-ack', (_asking, id) => jobs.acknowledgeLocalRender(String(id)))
+  handle('tovu:local-render-ack', (_asking, id, what) =>
+    jobs.acknowledgeLocalRender(String(id), what === 'saved' ? 'saved' : 'dismissed'),
+  )
   handle('tovu:local-render-pause', () => jobs.pauseLocalRenderPlan())
   handle('tovu:local-render-resume', () => jobs.resumeLocalRenderPlan())
   handle('tovu:local-render-pending', () => jobs.pendingLocalRenderPlan())

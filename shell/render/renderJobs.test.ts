@@ -9,7 +9,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { RenderPlan } from '../../bridge/renderPlan'
 import { bundle } from '../testing/bundle'
-import { listManifests, persist } from './manifest'
+import { persist } from './manifest'
 import { ffmpeg, frameColours, loudSpans, makeClip, probe } from './testing/media'
 import { jobsIn, listener, planOf, type Cut } from './testing/plans'
 
@@ -58,10 +58,13 @@ async function expectCuts(path: string) {
     expect(Math.abs((spans[place]?.fromS ?? 0) - fromFrame / 25)).toBeLessThan(0.012)
 }
 
-test('cuts fall on their frames and the sound stays with them', async () => {
+test.each([
+  { made: 'in parts', chunks: cuts },
+  { made: 'at once', chunks: [cuts.flat()] },
+])('cuts fall on their frames and the sound stays with them in a film made $made', async ({ chunks }) => {
   const folder = await newFolder()
   const { events, hear } = listener()
-  const result = await jobsIn(folder, clips).runLocalRenderPlan(planOf(cuts), hear)
+  const result = await jobsIn(folder, clips).runLocalRenderPlan(planOf(chunks), hear)
   const path = result?.path ?? ''
   await expectCuts(path)
 
@@ -271,7 +274,7 @@ describe('trouble', () => {
     const plan = planOf(cuts)
     for (const chunk of plan.chunks) chunk.filterComplex = '[0:v]scale=nonsense[vout]'
     const { events, hear } = listener()
-    await expect(jobs.runLocalRenderPlan(plan, hear)).rejects.toThrow('nonsense')
+    await expect(jobs.runLocalRenderPlan(plan, hear)).rejects.toThrow('could not make a part of the video')
     expect(events.at(-1)).toMatchObject({ type: 'failed', code: 'ffmpeg-failed' })
     expect(await jobs.pendingLocalRenderPlan()).toBeNull()
   })
@@ -287,6 +290,7 @@ test('old jobs are deleted once nobody will ask for them', async () => {
     { id: 'failed-old', state: 'failed' as const, ageMs: 25 * hours },
     { id: 'seen', state: 'done' as const, result, acknowledged: true, ageMs: 25 * hours },
     { id: 'unseen', state: 'done' as const, result, ageMs: 6 * 24 * hours },
+    { id: 'saved', state: 'done' as const, result, acknowledged: true, saved: true, ageMs: 1 },
     { id: 'interrupted', state: 'running' as const, ageMs: 6 * 24 * hours },
     { id: 'forgotten', state: 'running' as const, ageMs: 8 * 24 * hours },
   ]
@@ -303,7 +307,29 @@ test('old jobs are deleted once nobody will ask for them', async () => {
       audioDone: false,
     })
   }
+  // A crash while the pictures of an export were being written leaves a folder without a manifest.
+  await mkdir(join(renders, 'rabc123'))
+  await writeFile(join(renders, 'rabc123', 'src-0.png'), 'x')
   await jobsIn(folder, clips).sweepOldRenders()
-  const left = await listManifests(renders)
-  expect(left.map(({ manifest }) => manifest.id).sort()).toEqual(['failed-new', 'interrupted', 'unseen'])
+  expect((await readdir(renders)).sort()).toEqual(['failed-new', 'interrupted', 'unseen'])
+})
+
+test('a video that was saved elsewhere goes when it is dismissed or the application ends', async () => {
+  const folder = await newFolder()
+  const jobs = jobsIn(folder, clips)
+  const made = async () => {
+    const result = await jobs.runLocalRenderPlan(planOf([[{ clip: 'mute', frames: 5 }]], { audio: null }))
+    return { path: result?.path ?? '', id: (await jobs.localRenderStatus())?.id ?? '' }
+  }
+  const dismissed = await made()
+  await jobs.acknowledgeLocalRender(dismissed.id, 'saved')
+  expect(existsSync(dismissed.path)).toBe(true)
+  await jobs.acknowledgeLocalRender(dismissed.id, 'dismissed')
+  expect(existsSync(dismissed.path)).toBe(false)
+
+  const [unsaved, saved] = [await made(), await made()]
+  await jobs.acknowledgeLocalRender(unsaved.id, 'dismissed')
+  await jobs.acknowledgeLocalRender(saved.id, 'saved')
+  jobs.abandonForQuit()
+  expect([unsaved, saved].map(({ path }) => existsSync(path))).toEqual([true, false])
 })

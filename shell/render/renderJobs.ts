@@ -1,7 +1,12 @@
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { LocalRenderStatus, PendingRender, RenderResult } from '../../bridge/localRender'
+import type {
+  LocalRenderStatus,
+  PendingRender,
+  RenderAcknowledgement,
+  RenderResult,
+} from '../../bridge/localRender'
 import { messageOf } from '../calls'
 import {
   Abandoned,
@@ -15,7 +20,14 @@ import type { RenderDeps } from './deps'
 import { executeManifest } from './executeManifest'
 import { isDiskFull } from './failurePolicy'
 import type { FfmpegFinder } from './ffmpegFinder'
-import { deleteJob, listManifests, persist, type JobOnDisk, type RenderJobManifest } from './manifest'
+import {
+  deleteJob,
+  deleteUnfinishedBeginnings,
+  listManifests,
+  persist,
+  type JobOnDisk,
+  type RenderJobManifest,
+} from './manifest'
 import { StepFailure } from './runFf'
 import { storePictures, type RequestHeaders } from './sources'
 import { validatePlan } from './validatePlan'
@@ -31,6 +43,8 @@ export class RenderJobs {
   #active: ActiveRender | null = null
   /** A plan is being written to disk and will be the next active job. */
   #starting = false
+  /** Folders whose videos the person has elsewhere and may still look at. */
+  readonly #saved = new Set<string>()
 
   constructor(
     deps: Pick<RenderDeps, 'rendersDir' | 'pathForGrant' | 'keepAwake'>,
@@ -156,22 +170,35 @@ export class RenderJobs {
     for (const { dir } of await this.#pending()) await deleteJob(dir)
   }
 
-  async acknowledgeLocalRender(id: string): Promise<void> {
+  async acknowledgeLocalRender(id: string, what: RenderAcknowledgement = 'dismissed'): Promise<void> {
     for (const { dir, manifest } of await listManifests(this.#deps.rendersDir)) {
       if (manifest.id !== id || dir === this.#active?.dir) continue
+      if (what === 'dismissed' && manifest.saved) {
+        this.#saved.delete(dir)
+        await deleteJob(dir)
+        continue
+      }
       manifest.acknowledged = true
+      if (what === 'saved') {
+        manifest.saved = true
+        this.#saved.add(dir)
+      }
       await persist(dir, manifest).catch(() => {})
     }
   }
 
-  /** Deletes old jobs: after a day those that nobody will ask for, after a week all. */
+  /**
+   * Deletes, at the start, what the last run left: videos that were saved elsewhere, after a day other jobs that
+   * nobody will ask for, after a week all.
+   */
   async sweepOldRenders(): Promise<void> {
+    if (!this.#starting) await deleteUnfinishedBeginnings(this.#deps.rendersDir)
     for (const { dir, manifest } of await listManifests(this.#deps.rendersDir)) {
       if (dir === this.#active?.dir) continue
-      const { state, acknowledged, result, createdAt } = manifest
+      const { state, acknowledged, saved, result, createdAt } = manifest
       const collected =
         state === 'failed' || state === 'cancelled' || (state === 'done' && (acknowledged || !result))
-      if (Date.now() - createdAt > (collected ? 1 : 7) * dayMs) await deleteJob(dir)
+      if (saved || Date.now() - createdAt > (collected ? 1 : 7) * dayMs) await deleteJob(dir)
     }
   }
 
@@ -187,8 +214,9 @@ export class RenderJobs {
     this.#active?.stop(new Cancelled())
   }
 
-  /** Ends the work at once, at quit; the next start offers to go on with it. */
+  /** Ends the work at once, at quit; the next start offers to go on with it. Saved videos go. */
   abandonForQuit(): void {
+    for (const dir of this.#saved) rmSync(dir, { recursive: true, force: true })
     this.#active?.stop(new Abandoned(), 'SIGKILL')
   }
 

@@ -1,88 +1,120 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { FfmpegCommand } from '../../media/startFfmpeg'
 import type { RenderChunk } from '../../bridge/renderPlan'
 import { videoCodecArgs } from './codecs'
 import { materialiseLuts } from './colourTables'
 import { persevere, waitForFiles, waitForSpace } from './failurePolicy'
-import { filesOf, inputArgs } from './inputs'
+import { filesOf, stepInputs, withAlphaDecoders } from './inputs'
 import { variantWork } from './makeVariants'
 import { Pace } from './pace'
 import { hasLength } from './probe'
 import { runFf, StepFailure } from './runFf'
+import { lanesFor, sharingCores, together } from './sideBySide'
 import { chunkName, putInPlace, unfinished, type Workshop } from './workshop'
 
-/** Renders the chunks that are still missing, one after the other. */
+/** Renders the chunks that are still missing, as many side by side as the machine can take. */
 export async function renderPicture(shop: Workshop, soundShare: () => number): Promise<void> {
   const { job, ffmpeg } = shop
   const { manifest, plan } = job
   const frames = plan.chunks.reduce((sum, chunk) => sum + chunk.frames, 0)
   const pace = new Pace(frames + variantWork(plan))
-  let framesDone = 0
-
+  const framesDone = plan.chunks.map(() => 0)
+  const missing: number[] = []
   for (const [index, chunk] of plan.chunks.entries()) {
     const file = join(job.dir, chunkName(plan, index))
     if (manifest.chunksDone[index] && (await hasLength(ffmpeg, file, chunk.frames / plan.fps))) {
-      framesDone += chunk.frames
+      framesDone[index] = chunk.frames
       pace.skip(chunk.frames)
-      continue
+    } else {
+      missing.push(index)
     }
-    const part = `part ${index + 1}`
-    const report = (chunkFrames: number) => {
-      const done = framesDone + Math.min(chunk.frames, chunkFrames)
-      const percent = 8 + 8 * soundShare() + (done / frames) * 76
-      const stage =
-        percent < 16 ? 'Mixing the sound' : `Rendering the picture — ${part} of ${plan.chunks.length}`
-      job.report(percent, stage, pace.advanceTo(done))
-    }
-    await persevere(job, filesOf(manifest.sourcePaths, chunk.inputs), async () => {
-      await renderChunk(shop, chunk, index, report)
-      manifest.chunksDone[index] = true
-      await job.save()
-    })
-    framesDone += chunk.frames
   }
+
+  const count = plan.chunks.length
+  let finished = count - missing.length
+  const report = (index: number, chunkFrames: number) => {
+    framesDone[index] = Math.min(plan.chunks[index]?.frames ?? 0, chunkFrames)
+    const done = framesDone.reduce((sum, some) => sum + some, 0)
+    const percent = 8 + 8 * soundShare() + (done / frames) * 76
+    const stage =
+      percent < 16 ? 'Mixing the sound' : `Rendering the picture — part ${finished + 1} of ${count}`
+    job.report(percent, stage, pace.advanceTo(done))
+  }
+  const lanes = lanesFor(missing.length, plan.width * plan.height)
+  const work = async () => {
+    for (let index = missing.shift(); index !== undefined; index = missing.shift()) {
+      await makeChunk(shop, index, lanes, report)
+      finished++
+    }
+  }
+  await together(job, Array<typeof work>(lanes).fill(work))
+}
+
+async function makeChunk(
+  shop: Workshop,
+  index: number,
+  lanes: number,
+  report: (index: number, frames: number) => void,
+): Promise<void> {
+  const { job } = shop
+  const { manifest, plan } = job
+  const chunk = plan.chunks[index]
+  if (!chunk) return
+  await persevere(job, filesOf(manifest.sourcePaths, chunk.inputs), async () => {
+    await renderChunk(shop, chunk, index, lanes, frames => report(index, frames))
+    manifest.chunksDone[index] = true
+    await job.save()
+  })
+  report(index, chunk.frames)
 }
 
 async function renderChunk(
-  { job, ffmpeg, videoEncoder }: Workshop,
+  shop: Workshop,
   chunk: RenderChunk,
   index: number,
+  lanes: number,
   onFrames: (frames: number) => void,
 ): Promise<void> {
+  const { job, ffmpeg } = shop
+  const { plan } = job
+  const name = chunkName(plan, index)
+  const { inputs, output } = await pictureStep(shop, chunk, index)
+  const exactly = ['-frames:v', String(Math.round(chunk.frames))] // it would cut off the sound, if there were any
+  const command = {
+    inputs: sharingCores(inputs, lanes),
+    output: [...output, ...exactly, '-an', unfinished(job, name)],
+  }
+  const frames = await runFf(job, ffmpeg, command, us => onFrames((us / 1e6) * plan.fps))
+  checkFrames(frames, chunk.frames, plan.fps, index)
+  await putInPlace(job, name)
+}
+
+/** What FFmpeg needs to make a chunk's picture, once there is room for it and all its sources are there. */
+export async function pictureStep(
+  { job, streams, videoEncoder }: Workshop,
+  chunk: RenderChunk,
+  index: number,
+): Promise<Pick<FfmpegCommand, 'inputs' | 'output'>> {
   const { manifest, plan } = job
-  const { videoBitrate, fps, container = 'mp4' } = plan
+  const { videoBitrate, container = 'mp4' } = plan
   const bytes = (videoBitrate / 8) * (chunk.durationMs / 1000)
   await waitForSpace(job, bytes * 2.2 + 32e6, 'The disk filled up mid-render.')
   await waitForFiles(job, filesOf(manifest.sourcePaths, chunk.inputs))
 
   const graph = `chunk-${index}.graph`
   await writeFile(join(job.dir, graph), await materialiseLuts(plan.luts, chunk.filterComplex, job.dir))
-  const name = chunkName(plan, index)
-  const args = [
-    ...inputArgs(plan, manifest.sourcePaths, chunk.inputs),
-    ...[
-      '-filter_complex_script',
-      graph,
-      '-map',
-      chunk.out,
-      '-an',
-      '-frames:v',
-      String(Math.round(chunk.frames)),
-    ],
+  const readable = await withAlphaDecoders(streams, manifest.sourcePaths, chunk.inputs)
+  const output = [
+    ...['-filter_complex_script', graph, '-map', chunk.out],
     ...videoCodecArgs(container, videoBitrate, videoEncoder),
-    unfinished(job, name),
   ]
-  const frames = await runFf(job, ffmpeg, args, us => onFrames((us / 1e6) * fps))
-  checkFrames(frames, chunk.frames, fps, index)
-  await putInPlace(job, name)
+  return { inputs: stepInputs(plan, manifest.sourcePaths, readable), output }
 }
 
-function checkFrames(frames: number, expected: number, fps: number, index: number) {
+export function checkFrames(frames: number, expected: number, fps: number, index: number) {
   if (Math.abs(frames - expected) / fps <= 0.35) return
   const seconds = (count: number) => `${(count / fps).toFixed(2)}s`
-  const part = `part ${index + 1}`
-  throw new StepFailure(
-    { code: 'ffmpeg-failed', detail: `${part} rendered the wrong length` },
-    `${part} came out ${seconds(frames)}, expected ${seconds(expected)}`,
-  )
+  const detail = `part ${index + 1} came out ${seconds(frames)}, expected ${seconds(expected)}`
+  throw new StepFailure({ code: 'ffmpeg-failed', detail })
 }

@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
+import { type FfmpegCommand, startFfmpeg } from '../../media/startFfmpeg'
 import { messageOf } from '../calls'
 import type { ActiveRender } from './activeRender'
 
@@ -8,16 +8,14 @@ export type FailureCode =
 
 export interface RenderFailure {
   code: FailureCode
+  /** For people. What FFmpeg said goes to the terminal. */
   detail: string
 }
 
 /** A step that failed, and why. */
 export class StepFailure extends Error {
-  constructor(
-    readonly failure: RenderFailure,
-    message = failure.detail,
-  ) {
-    super(message)
+  constructor(readonly failure: RenderFailure) {
+    super(failure.detail)
   }
 }
 
@@ -27,16 +25,12 @@ const keptOutput = 6000
 export async function runFf(
   job: ActiveRender,
   ffmpeg: string,
-  args: readonly string[],
+  { inputs, output }: Pick<FfmpegCommand, 'inputs' | 'output'>,
   onOutTimeUs: (us: number) => void = () => {},
 ): Promise<number> {
   await job.respectUserPause()
-  const common = ['-hide_banner', '-nostdin', '-y', '-v', 'warning', '-progress', 'pipe:1', '-nostats']
-  const child = spawn(ffmpeg, [...common, ...args], {
-    cwd: job.dir,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    windowsHide: true,
-  })
+  const options = ['-y', '-v', 'warning', '-progress', 'pipe:1', '-nostats']
+  const child = startFfmpeg(ffmpeg, { options, inputs, output }, job.dir)
   job.adopt(child)
 
   let lastBeat = Date.now()
@@ -63,8 +57,8 @@ export async function runFf(
   try {
     await new Promise<void>((done, fail) => {
       child.once('error', error => {
-        const detail = messageOf(error)
-        fail(new StepFailure({ code: 'ffmpeg-failed', detail }, `could not start ffmpeg: ${detail}`))
+        const detail = `FFmpeg could not be started (${messageOf(error)})`
+        fail(new StepFailure({ code: 'ffmpeg-failed', detail }))
       })
       child.once('close', (exitCode, signal) => {
         const failure = stalled
@@ -76,6 +70,7 @@ export async function runFf(
     })
   } catch (error) {
     job.throwIfStopped() // we ended it, so how it ended says nothing
+    if (tail) console.error(`FFmpeg failed:\n${tail}`)
     throw error
   } finally {
     clearInterval(watchdog)
@@ -90,20 +85,25 @@ export function classify(
   signal: NodeJS.Signals | null,
   tail: string,
 ): RenderFailure | null {
-  const lastLines = (count: number, length: number) =>
-    tail.trim().split('\n').slice(-count).join(' ').slice(0, length)
   // FFmpeg can end well although it lost data, so these count whatever the exit code.
   if (/no space left|enospc|device full/i.test(tail))
     return { code: 'disk-full', detail: 'The disk ran out of space.' }
-  if (/input\/output error|stale file handle|no such device/i.test(tail))
-    return { code: 'source-missing', detail: lastLines(2, 200) }
+  if (/input\/output error|stale file handle|no such device/i.test(tail)) return unread
   if (exitCode === 0) return null
-  if (/no such file or directory/i.test(tail)) return { code: 'source-missing', detail: lastLines(2, 200) }
+  if (/no such file or directory/i.test(tail)) return unread
   if (signal === 'SIGKILL')
     return {
       code: 'oom-suspected',
       detail: 'The encoder was stopped by the system — likely out of memory.',
     }
   if (signal) return { code: 'interrupted', detail: `stopped (${signal})` }
-  return { code: 'ffmpeg-failed', detail: lastLines(3, 300) || `ffmpeg exited with ${exitCode}` }
+  return {
+    code: 'ffmpeg-failed',
+    detail: 'FFmpeg could not make a part of the video. Its report is in the terminal',
+  }
+}
+
+const unread: RenderFailure = {
+  code: 'source-missing',
+  detail: 'One of the clips could not be read to its end',
 }

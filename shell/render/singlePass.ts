@@ -1,10 +1,11 @@
-import { spawn, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { createWriteStream, existsSync } from 'node:fs'
 import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pipeline } from 'node:stream/promises'
+import { type FfmpegCommand, startFfmpeg } from '../../media/startFfmpeg'
 import type { LocalRenderInput, LocalRenderJob } from '../../bridge/localRender'
 import { fieldsOf, messageOf } from '../calls'
 import { h264Encoder, videoCodecArgs } from './codecs'
@@ -13,7 +14,8 @@ import type { RenderDeps } from './deps'
 import type { FfmpegFinder } from './ffmpegFinder'
 import { safeName } from './fileNames'
 import { safeGraph, safeLabel } from './graphText'
-import { silenceArgs, silenceSubstitution } from './inputs'
+import { silenceSubstitution } from './inputs'
+import { StreamFinder } from './probe'
 import { decodePng, grantIdOf } from './sources'
 import { pictureNumbers, soundBitrate } from './validatePlan'
 
@@ -72,30 +74,28 @@ export class SinglePassRender {
       onProgress(Math.round((paths.length / job.inputs.length) * 12), 'Fetching media')
     }
     const inputs = paths.map((_, source) => ({ source }))
-    const { graph, extraInputs } = await silenceSubstitution(ffmpeg, withTables, inputs, paths, new Map())
-    if (extraInputs.length > 0) onProgress(12, 'Preparing silent tracks')
+    const streams = new StreamFinder(ffmpeg)
+    const { graph, silences } = await silenceSubstitution(streams, withTables, inputs, paths)
+    if (silences.length > 0) onProgress(12, 'Preparing silent tracks')
     await writeFile(join(folder, 'graph.txt'), graph)
 
     const path = join(folder, `${safeName(job.outputName)}.mp4`)
     const { width, height, fps, map } = job
-    const args = [
-      ...['-hide_banner', '-nostdin', '-y'],
-      ...paths.flatMap(input => ['-i', input]),
-      ...silenceArgs(extraInputs),
-      ...[
-        '-filter_complex_script',
-        'graph.txt',
-        '-map',
-        map.video,
-        ...(map.audio ? ['-map', map.audio] : []),
-      ],
+    const output = [
+      ...['-filter_complex_script', 'graph.txt', '-map', map.video],
+      ...(map.audio ? ['-map', map.audio] : []),
       ...videoCodecArgs('mp4', job.videoBitrate, await h264Encoder(ffmpeg)),
       ...['-r', String(fps), '-s', `${width}x${height}`, '-movflags', '+faststart'],
       ...(map.audio ? ['-c:a', 'aac', '-b:a', String(job.audioBitrate)] : []),
-      ...['-progress', 'pipe:1', '-nostats', path],
+      path,
     ]
+    const command = {
+      options: ['-y', '-progress', 'pipe:1', '-nostats'],
+      inputs: [...paths.map(file => ({ file })), ...silences],
+      output,
+    }
     onProgress(12, 'Rendering')
-    await this.#run(ffmpeg, args, folder, ms => {
+    await this.#run(ffmpeg, command, folder, ms => {
       if (job.durationMs > 0)
         onProgress(Math.round(12 + Math.min(87, (ms / job.durationMs) * 87)), 'Rendering')
     })
@@ -104,9 +104,14 @@ export class SinglePassRender {
     return { path, sizeBytes: (await stat(path)).size }
   }
 
-  async #run(ffmpeg: string, args: string[], cwd: string, onTime: (ms: number) => void): Promise<void> {
+  async #run(
+    ffmpeg: string,
+    command: FfmpegCommand,
+    folder: string,
+    onTime: (ms: number) => void,
+  ): Promise<void> {
     if (this.#cancelled) throw new Error('Render cancelled.')
-    const child = spawn(ffmpeg, args, { cwd, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
+    const child = startFfmpeg(ffmpeg, command, folder)
     this.#child = child
     let said = ''
     createInterface(child.stdout).on('line', line => {
@@ -119,12 +124,9 @@ export class SinglePassRender {
         child.once('error', error => fail(new Error(`Could not start the renderer: ${messageOf(error)}`)))
         child.once('close', (code, signal) => {
           if (code === 0) return done()
-          const why = said.trim().split('\n').slice(-3).join(' ').slice(0, 300)
-          fail(
-            new Error(
-              signal || this.#cancelled ? 'Render cancelled.' : why || `Render failed (exit ${code}).`,
-            ),
-          )
+          const isCancelled = signal !== null || this.#cancelled
+          if (!isCancelled) console.error(`FFmpeg failed:\n${said}`)
+          fail(new Error(isCancelled ? 'Render cancelled.' : `Render failed (exit ${code}).`))
         })
       })
     } finally {

@@ -46,6 +46,26 @@ test('a clip that the server will never give fails the render with a sentence', 
   await expect(run).rejects.toThrow('“My clip” is no longer on the server.')
 })
 
+test('a clip that is no media is named, and a playlist brings no other film into the export', async () => {
+  const folder = await temporaryFolder()
+  const secret = await makeClip(folder, 'private.mp4', { seconds: 1, colour: 'red' })
+  const files = {
+    playlist: `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\nfile://${secret}\n#EXT-X-ENDLIST\n`,
+    damaged: (await readFile(secret)).subarray(0, 900),
+    letter: 'Dear diary, this is not a picture.',
+  }
+  for (const [name, content] of Object.entries(files)) {
+    const path = join(folder, `${name}.mp4`)
+    await writeFile(path, content)
+    const jobs = jobsIn(folder, { [name]: path })
+    for (const loopImage of [false, true]) {
+      const plan = planOf([[{ clip: name, frames: 5 }]])
+      for (const input of plan.chunks[0]?.inputs ?? []) input.loopImage = loopImage
+      await expect(jobs.runLocalRenderPlan(plan)).rejects.toThrow(`“${name}” can’t be read`)
+    }
+  }
+})
+
 test('stills of any kind and name are repeated', async () => {
   const folder = await temporaryFolder()
   const paths: Record<string, string> = {}

@@ -8,6 +8,7 @@ import type { ActiveRender } from './activeRender'
 import type { RenderDeps } from './deps'
 import { isDiskFull, waitForSpace } from './failurePolicy'
 import { safeName } from './fileNames'
+import type { StreamFinder } from './probe'
 import { normaliseHeicSource, repeatableStill } from './stills'
 
 const pngStart = Buffer.from('\x89PNG', 'latin1')
@@ -53,7 +54,7 @@ export type RequestHeaders = Record<string, string> | undefined
 /** Brings every source onto the disk. `headers` holds those of each source's requests. */
 export async function fetchSources(
   job: ActiveRender,
-  ffmpeg: string,
+  streams: StreamFinder,
   headers: readonly RequestHeaders[],
   pathForGrant: RenderDeps['pathForGrant'],
 ): Promise<void> {
@@ -67,13 +68,34 @@ export async function fetchSources(
     const known = sourcePaths[index]
     if (known && existsSync(known)) continue
     const fetched = await sourceFile(job, source, index, headers[index], pathForGrant)
+    const { ffmpeg } = streams
     const readable = await normaliseHeicSource(fetched, job.dir, index, ffmpeg)
-    sourcePaths[index] = repeated.has(index)
-      ? await repeatableStill(readable, job.dir, index, ffmpeg)
-      : readable
+    const usable =
+      readable && repeated.has(index) ? await repeatableStill(readable, job.dir, index, ffmpeg) : readable
+    if (!usable) throw unreadable(source.label)
+    sourcePaths[index] = usable
   }
+  await refuseUnreadable(job, streams)
   await job.save()
 }
+
+/** FFmpeg would end in the middle of the work, and say so in words for programmers. */
+async function refuseUnreadable(job: ActiveRender, streams: StreamFinder): Promise<void> {
+  const { plan, sourcePaths } = job.manifest
+  // Pictures that the page drew are whole.
+  const given = plan.sources.flatMap(({ url, label }, index) => {
+    const path = sourcePaths[index]
+    return url && path ? [{ path, label }] : []
+  })
+  await streams.lookAt(given.map(({ path }) => path))
+  for (const { path, label } of given) {
+    const { hasPicture, hasSound } = await streams.in(path)
+    if (!hasPicture && !hasSound) throw unreadable(label)
+  }
+}
+
+const unreadable = (label: string) =>
+  new Error(`“${label}” can’t be read. It is damaged, or no video, sound or picture: replace or remove it.`)
 
 async function sourceFile(
   job: ActiveRender,

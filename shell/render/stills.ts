@@ -1,10 +1,10 @@
-import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { copyFile, open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { runFfmpeg } from '../../media/startFfmpeg'
+import { runProgram } from '../runProgram'
 
 const heifBrands = ['heic', 'heix', 'heim', 'heis', 'hevc', 'hevx', 'mif1', 'msf1']
-const onePicture = ['-frames:v', '1', '-update', '1']
 
 async function firstBytes(file: string): Promise<string> {
   const handle = await open(file)
@@ -22,17 +22,16 @@ export async function normaliseHeicSource(
   folder: string,
   index: number,
   ffmpeg: string,
-): Promise<string> {
+): Promise<string | null> {
   const head = await firstBytes(file).catch(() => '')
   if (head.slice(4, 8) !== 'ftyp' || !heifBrands.includes(head.slice(8, 12))) return file
-  const tiles = ['-filter_complex', '[0:g:0]null[o]', '-map', '[o]']
   return asPng(join(folder, `src-${index}-heic.png`), [
     // Such a photo is a grid of tiles: newer versions put it together, older ones need a helper.
-    png => [ffmpeg, '-hide_banner', '-v', 'error', '-y', '-i', file, ...tiles, ...onePicture, png],
-    png => ['heif-convert', file, png],
-    png => ['magick', `heic:${file}`, png],
-    png => ['convert', `heic:${file}`, png],
-    png => [ffmpeg, '-hide_banner', '-v', 'error', '-y', '-i', file, ...onePicture, png],
+    png => firstPicture(ffmpeg, file, png, ['-filter_complex', '[0:g:0]null[o]', '-map', '[o]']),
+    png => runProgram('heif-convert', [file, png]),
+    png => runProgram('magick', [`heic:${file}`, png]),
+    png => runProgram('convert', [`heic:${file}`, png]),
+    png => firstPicture(ffmpeg, file, png),
   ])
 }
 
@@ -45,7 +44,7 @@ export async function repeatableStill(
   folder: string,
   index: number,
   ffmpeg: string,
-): Promise<string> {
+): Promise<string | null> {
   const head = await firstBytes(file)
   const repeatable = head.startsWith('\x89PNG') || head.startsWith('\xff\xd8')
   if (repeatable && !file.includes('%')) return file
@@ -53,31 +52,25 @@ export async function repeatableStill(
   try {
     if (!file.startsWith(folder)) await copyFile(file, copy)
     const input = existsSync(copy) ? copy : file
-    return await asPng(join(folder, `src-${index}-still.png`), [
-      png => [ffmpeg, '-hide_banner', '-v', 'error', '-y', '-i', input, ...onePicture, png],
-    ])
+    return await asPng(join(folder, `src-${index}-still.png`), [png => firstPicture(ffmpeg, input, png)])
   } finally {
     await rm(copy, { force: true })
   }
 }
 
-/** Tries one command after the other until one has written the picture. */
-async function asPng(png: string, commands: ((png: string) => string[])[]): Promise<string> {
+async function firstPicture(ffmpeg: string, file: string, png: string, tiles: string[] = []) {
+  const output = [...tiles, '-frames:v', '1', '-update', '1', png]
+  return (await runFfmpeg(ffmpeg, { options: ['-y'], inputs: [{ file }], output })).isDone
+}
+
+/** Tries one way after the other until one has written the picture; null when none could. */
+async function asPng(png: string, ways: ((png: string) => Promise<boolean>)[]): Promise<string | null> {
   if (existsSync(png)) return png
   const unfinished = png.replace(/\.png$/, '.part.png')
-  let said = ''
-  for (const command of commands) {
-    const [program = '', ...args] = command(unfinished)
-    const error = await new Promise<string | null>(done => {
-      execFile(program, args, { windowsHide: true }, (failed, _out, stderr) =>
-        done(failed ? stderr || failed.message : null),
-      )
-    })
-    if (error === null && existsSync(unfinished)) {
-      await rename(unfinished, png)
-      return png
-    }
-    said = error ?? said
+  for (const make of ways) {
+    if (!(await make(unfinished)) || !existsSync(unfinished)) continue
+    await rename(unfinished, png)
+    return png
   }
-  throw new Error(`could not read this photo: ${said.trim().slice(-800)}`)
+  return null
 }

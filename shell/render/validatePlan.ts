@@ -2,7 +2,7 @@ import type { RenderAspect, RenderInput, RenderPlan } from '../../bridge/renderP
 import { isRecord } from '../calls'
 import { safeGraph, safeLabel } from './graphText'
 
-export const ALLOWED_DECODERS: ReadonlySet<unknown> = new Set(['libvpx-vp9'])
+const ALLOWED_DECODERS: ReadonlySet<unknown> = new Set(['libvpx-vp9'])
 
 const mostChunkInputs = 64
 /** The sound is mixed in one step, however many clips it has. */

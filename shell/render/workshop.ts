@@ -2,12 +2,14 @@ import { open, readdir, rename, rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import type { RenderPlan } from '../../bridge/renderPlan'
 import type { ActiveRender } from './activeRender'
+import type { StreamFinder } from './probe'
 import { AUDIO_CODECS, audioForContainer, type AudioCodec } from './codecs'
 
 /** What every step of a render works with. */
 export interface Workshop {
   job: ActiveRender
   ffmpeg: string
+  streams: StreamFinder
   videoEncoder: string
 }
 

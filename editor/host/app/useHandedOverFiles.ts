@@ -1,4 +1,4 @@
-import { computed, shallowRef, watch, type Ref } from 'vue'
+import { computed, ref, shallowRef, watch, type Ref } from 'vue'
 import { currentEditorShell } from '../../services/editorShell'
 import { stripProjectExtension } from '../../services/fileKinds'
 import { useProjectLibrary } from '../../services/project/library/useProjectLibrary'
@@ -17,6 +17,8 @@ export function useHandedOverFiles(isReady: Readonly<Ref<boolean>>) {
   const deferred = shallowRef<HandedOverFile | null>(null)
   /** Came while a project was open. */
   const waiting = shallowRef<HandedOverFile | null>(null)
+  /** Why the waiting file did not open; the project that is being edited stays. */
+  const failure = ref('')
 
   async function open(file: HandedOverFile): Promise<void> {
     const orgId = currentEditorShell()?.connection.orgId
@@ -27,6 +29,7 @@ export function useHandedOverFiles(isReady: Readonly<Ref<boolean>>) {
     deferred.value = null
     if (session.open.value) {
       waiting.value = file
+      failure.value = ''
       return
     }
     library.error.value = (await session.openProjectFile(orgId, file.data, file.name)) ?? ''
@@ -43,14 +46,16 @@ export function useHandedOverFiles(isReady: Readonly<Ref<boolean>>) {
 
   return {
     waiting,
+    failure,
     waitingName: computed(() => stripProjectExtension(waiting.value?.name ?? '') || 'this project'),
     open,
     cancel: () => void takeWaiting(),
     async openHere(): Promise<void> {
-      const file = takeWaiting()
-      if (!file) return
-      session.close()
-      await open(file)
+      const file = waiting.value
+      const orgId = currentEditorShell()?.connection.orgId
+      if (!file || !orgId) return
+      failure.value = (await session.openProjectFile(orgId, file.data, file.name)) ?? ''
+      if (!failure.value && waiting.value === file) takeWaiting()
     },
     async openInNewWindow(): Promise<void> {
       const file = takeWaiting()

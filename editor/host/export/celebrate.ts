@@ -47,8 +47,11 @@ export function celebrate(view: Window): void {
       const direction = ((angle + (Math.random() - 0.5) * spread) * Math.PI) / 180
       const speed = 6 + Math.random() * 14
       return {
-        ...{ x: x * width, y: y * height, turn: Math.random() * Math.PI },
-        ...{ vx: Math.cos(direction) * speed, vy: -Math.sin(direction) * speed },
+        x: x * width,
+        y: y * height,
+        turn: Math.random() * Math.PI,
+        vx: Math.cos(direction) * speed,
+        vy: -Math.sin(direction) * speed,
         colour: colours[index % colours.length] ?? '',
       }
     })

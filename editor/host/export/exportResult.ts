@@ -4,6 +4,8 @@ export interface ExportResult {
   /** A save that the user cancelled is no failure. */
   ok: boolean
   isCancelled?: boolean
+  /** Trying again can't help. */
+  isFinal?: boolean
   label: string
   error?: string
   open?: { kind: 'cloud-file'; orgFileId: string } | { kind: 'path'; path: string }
@@ -20,3 +22,11 @@ export function deliveryOutcome(results: readonly ExportResult[]): 'none' | 'all
   if (!results.some(({ ok, isCancelled }) => ok && !isCancelled)) return 'nothing'
   return results.every(({ ok }) => ok) ? 'all' : 'partly'
 }
+
+/** The places that a second try may still reach. */
+export const canBeRetried = (results: readonly ExportResult[]) =>
+  results.some(({ ok, isFinal }) => !ok && !isFinal)
+
+/** Everything that could be sent is where the user wanted it. */
+export const isComplete = (results: readonly ExportResult[]) =>
+  results.length > 0 && results.every(({ ok, isCancelled, isFinal }) => isFinal || (ok && !isCancelled))

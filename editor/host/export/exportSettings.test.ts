@@ -4,11 +4,12 @@ import {
   DEFAULT_EXPORT_SETTINGS,
   deviationFrom,
   exportOutputSize,
+  fittedRange,
   isPartial,
   lengthText,
+  settingsFor,
   shownFrameSize,
   sizeText,
-  withStored,
 } from './exportSettings'
 
 test.each([
@@ -45,13 +46,25 @@ test('a range over the whole video is kept as no range', () => {
   expect(chosenRange({ fromMs: 0, toMs: 11_900 }, 12_000)).toEqual({ rangeStartMs: 0, rangeEndMs: 11_900 })
 })
 
-test('a stored record keeps what it lacks and what nobody here knows', () => {
-  const before = { ...DEFAULT_EXPORT_SETTINGS, aspectKey: '9:16', fps: 25 }
-  expect(withStored(before, { fps: 60, aspectKey: null, tint: 'x' })).toEqual({
-    ...before,
-    fps: 60,
-    tint: 'x',
-  })
+test.each([
+  { range: [4000, 9000], durationMs: 6000, fitted: [4000, 6000] },
+  { range: [4000, 9000], durationMs: 4000, fitted: [0, 0] },
+  { range: [4000, 9000], durationMs: 4100, fitted: [0, 0] }, // three frames are no video
+  { range: [0, 700], durationMs: 600, fitted: [0, 0] },
+  { range: [3000, 0], durationMs: 6000, fitted: [3000, 6000] },
+])('$range fits a video of $durationMs ms as $fitted', ({ range, durationMs, fitted }) => {
+  const [rangeStartMs = 0, rangeEndMs = 0] = range
+  const { rangeStartMs: fromMs, rangeEndMs: toMs } = fittedRange({ rangeStartMs, rangeEndMs }, durationMs)
+  expect([fromMs, toMs]).toEqual(fitted)
+})
+
+test('only choices are remembered; everything else follows the canvas', () => {
+  const wide = { width: 1920, height: 1080, fps: 30 }
+  const tall = { width: 720, height: 1280, fps: 60 }
+  expect(settingsFor({}, wide)).toEqual(DEFAULT_EXPORT_SETTINGS)
+  expect(settingsFor({}, tall)).toMatchObject({ aspectKey: '9:16', resolution: '720p', fps: 60 })
+  const chosen = { fps: 24, aspectKey: null, tint: 'x' }
+  expect(settingsFor(chosen, tall)).toMatchObject({ aspectKey: '9:16', fps: 24, tint: 'x' })
 })
 
 test('changes from the source video are named', () => {

@@ -3,8 +3,9 @@ import { ASPECT_PRESETS } from '../../model/aspects'
 import { even } from '../../model/numbers'
 import { resolutionLabel } from '../../services/project/sourceFormat'
 import { currentAspect } from '../../workspace/inspector/stageSizes'
+import { MIN_SPAN_MS } from './rangeBar'
 
-/** How a finished video is to look and sound. Kept with the project, whose record may lack fields or hold others. */
+/** How a finished video is to look and sound. The project keeps only what the user chose of it. */
 export type ExportSettings = {
   aspectKey: string
   /** Names the shorter side of the picture. */
@@ -103,12 +104,18 @@ export const AUDIO_FORMATS: { value: RenderAudioFormat; label: string }[] = [
   { value: 'flac', label: 'FLAC — lossless, compressed' },
 ]
 
-type StoredSettings = Readonly<Record<string, unknown>>
+/** The stored record; it may lack fields and hold others. */
+export type ExportChoices = Readonly<Record<string, unknown>>
 
-/** The stored record over `base`: what it lacks stays as it is there. */
-export function withStored(base: ExportSettings, stored: StoredSettings): ExportSettings {
-  const held = Object.entries(stored).filter(([, value]) => value !== undefined && value !== null)
-  return { ...base, ...Object.fromEntries(held) }
+/** What was chosen; the rest follows the canvas, also when that changes later. */
+export function settingsFor(choices: ExportChoices, canvas?: SourceFormat | null): ExportSettings {
+  const chosen = Object.entries(choices).filter(([, value]) => value !== undefined && value !== null)
+  const ofCanvas = canvas && {
+    aspectKey: currentAspect(canvas),
+    resolution: resolutionLabel(canvas.width, canvas.height),
+    fps: Math.round(canvas.fps) || DEFAULT_EXPORT_SETTINGS.fps,
+  }
+  return { ...DEFAULT_EXPORT_SETTINGS, ...ofCanvas, ...Object.fromEntries(chosen) }
 }
 
 export const outputModeOf = ({ audioOnly, excludeAudio }: ExportSettings): OutputMode =>
@@ -173,10 +180,19 @@ type Range = Pick<ExportSettings, 'rangeStartMs' | 'rangeEndMs'>
 export const isPartial = ({ rangeStartMs, rangeEndMs }: Range, durationMs: number): boolean =>
   rangeStartMs > 0 || (rangeEndMs > 0 && rangeEndMs < durationMs)
 
+/** What a remembered range still holds of a video that is shorter by now; nothing worth a video means all of it. */
+export function fittedRange({ rangeStartMs, rangeEndMs }: Range, durationMs: number): Range {
+  const toMs = Math.min(rangeEndMs || durationMs, durationMs)
+  const isGone = toMs - rangeStartMs < MIN_SPAN_MS
+  return isGone ? wholeRange : chosenRange({ fromMs: rangeStartMs, toMs }, durationMs)
+}
+
+const wholeRange: Range = { rangeStartMs: 0, rangeEndMs: 0 }
+
 /** The range that the user chose on a video of this length; zeros when it is all of it. */
 export function chosenRange({ fromMs, toMs }: { fromMs: number; toMs: number }, durationMs: number): Range {
   const isAll = fromMs <= 0 && durationMs > 0 && toMs >= durationMs
-  return isAll ? { rangeStartMs: 0, rangeEndMs: 0 } : { rangeStartMs: fromMs, rangeEndMs: toMs }
+  return isAll ? wholeRange : { rangeStartMs: fromMs, rangeEndMs: toMs }
 }
 
 /** "12.3s", "1m 15s selected". */

@@ -4,6 +4,7 @@ import type { EditorComposition } from '../../model/types'
 import { atOutputSize } from '../../render/prepare/atOutputSize'
 import { prepareRenderPlan } from '../../render/prepare/prepareRenderPlan'
 import { currentEditorShell, type LocalRenderOutput } from '../../services/editorShell'
+import { messageOf } from '../../services/messageOf'
 import { exportOutputSize, type ExportSettings } from './exportSettings'
 
 export type LocalOutcome =
@@ -54,7 +55,7 @@ export async function renderLocally(wanted: LocalExport): Promise<LocalOutcome> 
     const output = await rendering
     return output && !isCancelled() ? { outcome: 'done', output } : { outcome: 'cancelled' }
   } catch (error) {
-    return { outcome: 'failed', message: error instanceof Error ? error.message : 'unknown' }
+    return { outcome: 'failed', message: messageOf(error, 'unknown') }
   }
 }
 
@@ -63,7 +64,11 @@ function planOptions({ composition, settings, projectName }: LocalExport) {
   const endMs = Math.max(0, ...composition.clips.map(clipEndMs))
   const isWhole = rangeStartMs === 0 && rangeEndMs === 0
   return {
-    ...{ quality, excludeAudio, audioOnly, container, audioFormat },
+    quality,
+    excludeAudio,
+    audioOnly,
+    container,
+    audioFormat,
     outputName: projectName || 'export',
     range: isWhole ? null : { fromMs: rangeStartMs, toMs: rangeEndMs || endMs },
   }

@@ -8,7 +8,7 @@ let close = () => {}
 afterEach(() => close())
 
 /** A bar of 1000 pixels for ten seconds, so that a pixel is 10 ms. */
-async function openBar(playheadMs: number) {
+async function openBar(playheadMs: number, blocks: { startMs: number; durationMs: number }[] = []) {
   await page.viewport(1100, 300)
   const range = ref<TimeRange>({ fromMs: 0, toMs: 10_000 })
   const seeks: number[] = []
@@ -18,7 +18,10 @@ async function openBar(playheadMs: number) {
   const app = createApp({
     render: () =>
       h(EditorExportRangeBar, {
-        ...{ durationMs: 10_000, blocks: [], ...range.value, playheadMs },
+        durationMs: 10_000,
+        blocks,
+        ...range.value,
+        playheadMs,
         'onUpdate:range': (next: TimeRange) => (range.value = next),
         onSeek: (atMs: number) => seeks.push(Math.round(atMs)),
       }),
@@ -30,7 +33,8 @@ async function openBar(playheadMs: number) {
   }
   const { top } = root.getBoundingClientRect()
   return {
-    ...{ range, seeks },
+    range,
+    seeks,
     /** As the pointer would: whatever lies on top there is pressed. */
     async drag(...path: number[]) {
       for (const [index, clientX] of path.entries()) {
@@ -60,4 +64,12 @@ test('the handles, the selection and the free bar each drag what they should', a
   expect(range.value).toEqual({ fromMs: 8000, toMs: 9000 })
   await drag(100)
   expect(range.value).toEqual({ fromMs: 8000, toMs: 9000 })
+})
+
+test('where a song outlasts the pictures, one click ends the film with them', async () => {
+  const { range } = await openBar(0, [{ startMs: 0, durationMs: 4000 }])
+  await page.getByRole('button', { name: 'End there' }).click()
+  expect(range.value).toEqual({ fromMs: 0, toMs: 4000 })
+  await page.getByRole('button', { name: 'Everything' }).click()
+  expect(range.value).toEqual({ fromMs: 0, toMs: 10_000 })
 })

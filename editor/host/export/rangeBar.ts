@@ -5,7 +5,8 @@ export interface TimeRange {
   toMs: number
 }
 
-const MIN_SPAN_MS = 500
+/** The shortest part that can be chosen. */
+export const MIN_SPAN_MS = 500
 const SNAP_MS = 100
 /** The last frames of a range belong to what follows when the preview rounds up. */
 export const SEEK_GAP_MS = 40

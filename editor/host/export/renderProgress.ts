@@ -28,18 +28,17 @@ const anywhereTips = [
   'Transitions are rendered frame-exact, so cuts land where you put them.',
 ]
 const leaveTip = 'You can minimise this and carry on working — we’ll let you know.'
-const localTips = ['Your footage never leaves this machine for a local export.', ...anywhereTips, leaveTip]
+const localTips = ['Your footage never leaves this machine for a local export.', ...anywhereTips]
 const cloudTips = [
   'Bigger frames and higher quality take a little longer to encode.',
   ...anywhereTips,
   'Text and overlays are burned in at export, never re-encoded twice.',
-  leaveTip,
 ]
-const tipsOf = (where: RenderTarget) => (where === 'local' ? localTips : cloudTips)
 
 /** The first tip follows the last, and any tip of another list. */
-export function tipAfter(tip: string, where: RenderTarget): string {
-  const tips = tipsOf(where)
+export function tipAfter(tip: string, where: RenderTarget, canMinimize: boolean): string {
+  const always = where === 'local' ? localTips : cloudTips
+  const tips = canMinimize ? [...always, leaveTip] : always
   return tips[(tips.indexOf(tip) + 1) % tips.length] ?? ''
 }
 

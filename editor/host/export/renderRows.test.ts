@@ -3,7 +3,9 @@ import type { RenderJob } from '../../services/videoEditorRecords'
 import { cloudJobQueueRows, mergeRenderRows, type LocalRenderRow } from './renderRows'
 
 const job = (values: Partial<RenderJob>): RenderJob => ({
-  ...{ id: 'j', status: 'rendering', createdAt: '2026-01-02T03:04:05Z' },
+  id: 'j',
+  status: 'rendering',
+  createdAt: '2026-01-02T03:04:05Z',
   ...values,
 })
 

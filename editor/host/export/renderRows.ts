@@ -1,6 +1,7 @@
 import type { LocalRenderStatus } from '../../../bridge/localRender'
 import { clamp } from '../../model/numbers'
 import type { RenderJob } from '../../services/videoEditorRecords'
+import { isActive } from '../../workspace/cloudRenders/jobLine'
 import type { RenderTarget } from './renderTarget'
 
 interface RowOf<Kind extends RenderTarget, Result> {
@@ -24,8 +25,6 @@ export type CloudRenderRow = RowOf<'cloud', Pick<RenderJob, 'orgFileId' | 'strea
 /** A render that the user may want to come back to. */
 export type RenderQueueRow = LocalRenderRow | CloudRenderRow
 
-const RUNNING = ['queued', 'launching', 'preparing', 'rendering', 'uploading']
-
 /** Those that run, and those that are finished and were not looked at. */
 export function cloudJobQueueRows(jobs: readonly RenderJob[]): CloudRenderRow[] {
   return jobs.flatMap((job): CloudRenderRow[] => {
@@ -41,16 +40,18 @@ export function cloudJobQueueRows(jobs: readonly RenderJob[]): CloudRenderRow[] 
       const result = { orgFileId, streamPath, variants: variants ?? [] }
       return [{ ...common, status: 'done', progress: 100, stage: 'Finished', result }]
     }
-    if (!RUNNING.includes(job.status)) return []
+    if (!isActive(job)) return []
     const progress = clamp(Number(job.progress) || 0, 0, 100)
     return [{ ...common, status: 'running', progress, stage: stageOf(job) }]
   })
 }
 
 function stageOf({ status, queuePosition, stage }: RenderJob): string {
-  if (status !== 'queued') return stage || 'Rendering in Tovu Cloud'
-  return queuePosition ? `Waiting in line — #${queuePosition}` : 'Waiting in line'
+  return status === 'queued' ? waitingText(queuePosition) : stage || 'Rendering in Tovu Cloud'
 }
+
+export const waitingText = (queuePosition: RenderJob['queuePosition']) =>
+  queuePosition ? `Waiting in line — #${queuePosition}` : 'Waiting in line'
 
 export function localJobQueueRows(status: LocalRenderStatus | null | undefined): LocalRenderRow[] {
   if (!status) return []

@@ -1,6 +1,8 @@
+import { countText } from '../../model/countText'
 import type { EditorComposition } from '../../model/types'
 import type { OverlayPatch } from '../../render/overlayPatch'
 import { compileRenderPlan } from '../../render/plan/compileRenderPlan'
+import type { MissingServices } from '../../services/missingServices'
 import { isPartial, type ExportSettings } from './exportSettings'
 
 export type RenderTarget = 'local' | 'cloud'
@@ -27,7 +29,10 @@ export function cloudBlockedReason(
   settings: ExportSettings,
   durationMs: number,
   composition: Pick<EditorComposition, 'clips'> | null | undefined,
+  missing: MissingServices = {},
 ): string {
+  const reason = missing['POST /video-editor/render-jobs']
+  if (reason) return reason
   if (settings.audioOnly) return 'Audio-only exports render on this device.'
   if (settings.container !== 'mp4') {
     return `${settings.container.toUpperCase()} exports render on this device.`
@@ -37,8 +42,11 @@ export function cloudBlockedReason(
     composition?.clips.map(({ orgFileId }) => orgFileId).filter(id => id && /^local:[\w-]+$/.test(id)),
   ).size
   if (onDevice > 0) {
-    const files = onDevice === 1 ? '1 file is' : `${onDevice} files are`
-    return `${files} only on this device. Make it a cloud project (from the save menu) to render in the cloud.`
+    return `${countText(onDevice, 'file')} ${onDevice === 1 ? 'is' : 'are'} only on this device. Make it a cloud project (from the save menu) to render in the cloud.`
   }
-  return 'This version renders on your device only.'
+  return ''
 }
+
+/** What is in the way of any export, and the way out. */
+export const notYetExportable = (reasons: readonly string[]): string =>
+  `This can’t be exported yet: ${reasons.join(' · ')}. Complete or delete them on the timeline first.`

@@ -15,7 +15,9 @@ test.each([
 })
 
 const shellWith = (callbacks: Partial<EditorShell>): EditorShell => ({
-  ...{ platform: 'desktop', connection: { apiBase: '' }, capabilities: { saveFile: true } },
+  platform: 'desktop',
+  connection: { apiBase: 'http://cloud.test/api', getAuthHeaders: () => ({ token: 'a' }) },
+  capabilities: { saveFile: true },
   ...callbacks,
 })
 
@@ -24,11 +26,20 @@ test('files of this device are copied by the shell, others are handed to it', as
   const saveFile = vi.fn().mockResolvedValue('/home/me/Trip.mp4')
   installEditorShell(shellWith({ downloadToDevice, saveFile }))
   expect(await saveVideoToDevice('tovu-local://abc', 'Trip')).toEqual({ status: 'cancelled' })
-  expect(downloadToDevice).toHaveBeenCalledWith({ url: 'tovu-local://abc', suggestedName: 'Trip.mp4' })
+  expect(downloadToDevice).toHaveBeenCalledWith({
+    url: 'tovu-local://abc',
+    headers: {},
+    suggestedName: 'Trip.mp4',
+  })
+
+  await saveVideoToDevice('http://cloud.test/film', 'Trip')
+  await saveVideoToDevice('http://elsewhere.test/film', 'Trip')
+  expect(downloadToDevice.mock.calls.slice(1).map(([{ headers }]) => headers)).toEqual([{ token: 'a' }, {}])
 
   vi.stubGlobal('fetch', async () => new Response('video'))
   expect(await saveVideoToDevice('blob:x', 'Trip')).toEqual({
-    ...{ status: 'saved', path: '/home/me/Trip.mp4' },
+    status: 'saved',
+    path: '/home/me/Trip.mp4',
   })
   expect(saveFile).toHaveBeenCalledWith(
     expect.objectContaining({ suggestedName: 'Trip.mp4', extension: 'mp4' }),

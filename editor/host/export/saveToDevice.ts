@@ -1,5 +1,6 @@
 import { currentEditorShell } from '../../services/editorShell'
 import { playableUrl } from '../../services/mediaAddress'
+import { authHeadersFor } from '../../services/requestHeaders'
 
 export type SaveStatus = 'saved' | 'cancelled' | 'failed'
 
@@ -51,9 +52,10 @@ export async function saveVideoToDevice(
   const suggestedName = deviceFileName(name, extension)
   const shell = currentEditorShell()
   try {
-    // The shell copies its own files itself; they can be larger than a page can hold.
-    if (url.startsWith('tovu-local:') && shell?.downloadToDevice) {
-      const { outcome, ...saved } = await shell.downloadToDevice({ url, suggestedName })
+    const headers = await authHeadersFor(url)
+    // The shell copies its own files and fetches the cloud's; they can be larger than a page can hold.
+    if (/^(tovu-local|https?):/.test(url) && shell?.downloadToDevice) {
+      const { outcome, ...saved } = await shell.downloadToDevice({ url, headers, suggestedName })
       return {
         status: outcome,
         ...('path' in saved && { path: saved.path }),
@@ -61,7 +63,7 @@ export async function saveVideoToDevice(
       }
     }
     if (shell?.capabilities.saveFile && shell.saveFile) {
-      const answer = await fetch(playableUrl(url))
+      const answer = await fetch(playableUrl(url), { headers })
       if (!answer.ok) return { status: 'failed' }
       const body = await answer.blob()
       const mimeType = body.type || mimeForExtension(extension)

@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import type { PendingRender, RenderEvent } from '../../../bridge/localRender'
 import { currentEditorShell } from '../../services/editorShell'
+import { messageOf } from '../../services/messageOf'
 import type { EditorSession } from '../../services/project/useEditorSession'
 import type { Notify } from '../../workspace/editorToast'
 import { renderedOf, type RenderState } from './renderState'
@@ -40,13 +41,13 @@ export function useInterruptedExport({ state, session, notify, onRenderEvent, li
     if (!resume || !pending) return
     pendingRender.value = null
     Object.assign(state, {
-      ...{
-        generating: true,
-        renderWhere: 'local',
-        progress: pending.percent,
-        renderTitle: pending.outputName,
-      },
-      ...{ progressStage: 'Resuming your export', generateStartedAt: Date.now(), canMinimize: true },
+      generating: true,
+      renderWhere: 'local',
+      progress: pending.percent,
+      renderTitle: pending.outputName,
+      progressStage: 'Resuming your export',
+      generateStartedAt: Date.now(),
+      canMinimize: true,
     })
     session.minimized.value = true
     try {
@@ -61,14 +62,12 @@ export function useInterruptedExport({ state, session, notify, onRenderEvent, li
       const name = `${pending.outputName || 'export'}.${extension}`
       const { status } = await saveVideoToDevice(output.previewUrl, name, extension)
       if (status === 'saved') {
-        state.rendered.isDelivered = true
-        await list.acknowledgeAttached()
+        await list.noteDelivered()
         notify('Your export finished and was saved')
       }
       if (status === 'failed') notify('The export finished, but saving it failed', 'warning')
     } catch (error) {
-      const message = error instanceof Error ? error.message : 'unknown'
-      state.failure = `Could not finish the interrupted export: ${message}`
+      state.failure = `Could not finish the interrupted export: ${messageOf(error, 'unknown')}`
       notify(state.failure, 'error')
     } finally {
       Object.assign(state, {

@@ -1,10 +1,12 @@
 import { computed, ref, watch } from 'vue'
 import type { EditorComposition } from '../../model/types'
 import { currentEditorShell } from '../../services/editorShell'
+import { useMissingServices } from '../../services/missingServices'
 import type { ExportSettings } from './exportSettings'
 import {
   cloudBlockedReason,
   localRenderCapability,
+  notYetExportable,
   type LocalRenderCapability,
   type RenderTarget,
 } from './renderTarget'
@@ -20,13 +22,16 @@ interface Inputs {
 /** Where the render runs: the user's choice, as far as the project and the output allow it. */
 export function useRenderTarget({ composition, settings, durationMs, isShown }: Inputs) {
   const choice = ref<RenderTarget | null>(null)
+  const missing = useMissingServices()
   const shell = currentEditorShell()
   const localAvailable = shell?.capabilities.localRender === true
 
   const capability = computed<LocalRenderCapability>(before =>
     isShown() || !before ? localRenderCapability(composition()) : before,
   )
-  const blockedReason = computed(() => cloudBlockedReason(settings(), durationMs(), composition()))
+  const blockedReason = computed(() =>
+    cloudBlockedReason(settings(), durationMs(), composition(), missing.value),
+  )
 
   const target = computed<RenderTarget>(() => {
     if (!localAvailable || !capability.value.canRenderLocally) return 'cloud'
@@ -46,7 +51,7 @@ export function useRenderTarget({ composition, settings, durationMs, isShown }: 
     if (target.value === 'local' || !blockedReason.value) return ''
     const { reasons } = capability.value
     if (!localAvailable) return 'Video can’t be rendered on this device: FFmpeg was not found.'
-    return `This can’t be exported yet: ${reasons.join(' · ')}.`
+    return notYetExportable(reasons)
   })
 
   return {

@@ -1,23 +1,30 @@
-import { computed, watch } from 'vue'
+import { computed, onScopeDispose, watch } from 'vue'
 import type { RenderEvent } from '../../../bridge/localRender'
+import { useFileReveal } from '../../files/listing/useFileReveal'
 import { clipEndMs } from '../../model/media'
 import { copyOf } from '../../model/store/copies'
 import type { RenderPayload } from '../../model/store/payloadTypes'
 import { currentEditorShell } from '../../services/editorShell'
-import { useEditorSession } from '../../services/project/useEditorSession'
+import { messageOf } from '../../services/messageOf'
+import { useMissingServices } from '../../services/missingServices'
+import { useEditorSession, type EditorSession } from '../../services/project/useEditorSession'
 import { useActiveOrg } from '../../services/sharedState'
+import { VideoEditorApi } from '../../services/videoEditorApi'
 import type { EditorHandle } from '../../workspace/editorContract'
-import type { ToastTone } from '../../workspace/editorToast'
-import { currentAspect } from '../../workspace/inspector/stageSizes'
-import type { Notify } from '../../workspace/editorToast'
-import { deliver } from './delivery'
-import type { ExportDestinations } from './exportDestinations'
+import type { Notify, ToastTone } from '../../workspace/editorToast'
+import { orderCloudRender, type RenderWork } from '../cloudRenders/orderCloudRender'
+import { captureCoverFrame } from './coverFrame'
+import { deliver } from './delivery/deliver'
+import type { DeliveryOrder } from './delivery/order'
+import { createReport } from './delivery/report'
+import { replacePostVideo, type VariantTarget } from './delivery/replacePostVideo'
+import { initialDestinations, type ExportDestinations } from './exportDestinations'
 import { makePoster } from './exportPoster'
-import type { ExportResult } from './exportResult'
-import type { ExportSettings } from './exportSettings'
+import { isComplete, type ExportResult } from './exportResult'
+import type { ExportChoices, ExportSettings } from './exportSettings'
 import { renderLocally, type LocalOutcome } from './localExport'
-import { createRenderState, renderedOf, resetRenderState } from './renderState'
-import type { RenderTarget } from './renderTarget'
+import { createRenderState, releaseVideo, renderedOf, resetRenderState, tellFailure } from './renderState'
+import { cloudBlockedReason, type RenderTarget } from './renderTarget'
 import { useInterruptedExport } from './useInterruptedExport'
 import { useRenderList } from './useRenderList'
 
@@ -28,6 +35,8 @@ export interface ExportHost {
 }
 
 export type VideoExport = ReturnType<typeof useVideoExport>
+
+const postOnly = { ...initialDestinations({ target: 'local' }), device: { enabled: false } }
 
 const MINIMIZE_AFTER_MS = 60_000
 
@@ -43,10 +52,12 @@ export function useVideoExport({ editor, notify }: ExportHost) {
   let epoch = 0
   let minimizeTimer: ReturnType<typeof setTimeout> | undefined
 
-  const list = useRenderList({ state, session, notify, onRenderEvent, reset })
+  const missing = useMissingServices()
+  const list = useRenderList({ state, orgId, session, notify, onRenderEvent, reset })
   const interrupted = useInterruptedExport({ state, session, notify, onRenderEvent, list })
 
-  const defaultFileName = computed(() => state.renderTitle || session.projectName.value || 'video')
+  const title = computed(() => exportTitle(session))
+  const defaultFileName = computed(() => state.renderTitle || title.value || 'video')
   const durationMs = computed(() => Math.max(0, ...(state.heldPayload?.clips ?? []).map(clipEndMs)))
 
   watch(
@@ -54,7 +65,15 @@ export function useVideoExport({ editor, notify }: ExportHost) {
     isOpen => isOpen && editor()?.playback.pause(),
   )
 
+  // The one place that lets go of a video, whatever takes its place.
+  watch(
+    () => state.rendered,
+    (_now, before) => releaseVideo(before),
+  )
+  onScopeDispose(() => releaseVideo(state.rendered))
+
   function reset(): void {
+    epoch++
     clearTimeout(minimizeTimer)
     resetRenderState(state)
     session.minimized.value = false
@@ -70,13 +89,15 @@ export function useVideoExport({ editor, notify }: ExportHost) {
     if (!state.generating) state.renderTitle = null
     state.results = []
     state.failure = ''
-    const { exportSettings } = session
-    // A project that never chose a shape is exported in its own.
-    if (!exportSettings.value.aspectKey) {
-      exportSettings.value = { ...exportSettings.value, aspectKey: currentAspect(payload) }
-    }
     state.exportDialogOpen = true
     void showPoster(payload)
+    if (session.mode.value !== 'variant' && state.accounts.length === 0) void loadSocialDestinations()
+  }
+
+  async function loadSocialDestinations(): Promise<void> {
+    if (!orgId.value) return
+    const { data } = await VideoEditorApi.listDestinations(orgId.value)
+    if (Array.isArray(data)) state.accounts = data
   }
 
   async function showPoster(payload: RenderPayload): Promise<void> {
@@ -90,38 +111,71 @@ export function useVideoExport({ editor, notify }: ExportHost) {
     else state.posterUrl = url
   }
 
-  function applyExportSettings(settings: ExportSettings): void {
-    session.exportSettings.value = settings
+  function applyExportSettings(choices: ExportChoices): void {
+    session.exportSettings.value = choices
     state.rendered = null
   }
 
   async function generateExport(settings: ExportSettings, target: RenderTarget = 'cloud'): Promise<void> {
     const composition = editor()?.comp.composition
-    if (!state.heldPayload || !composition) return
-    const payloadJson = JSON.stringify(state.heldPayload)
-    applyExportSettings(settings)
+    const payload = state.heldPayload
+    if (!payload || !composition) return
     Object.assign(state, {
-      ...{ results: [], failure: '', generating: true, progress: 0, remainingMs: undefined },
-      ...{ generateStartedAt: Date.now(), canMinimize: false, renderWhere: target, attachedRenderId: null },
+      results: [],
+      failure: '',
+      rendered: null,
+      generating: true,
+      progress: 0,
+      progressStage: '',
+      remainingMs: undefined,
+      generateStartedAt: Date.now(),
+      canMinimize: false,
+      renderWhere: target,
+      attachedRenderId: null,
     })
     clearTimeout(minimizeTimer)
     minimizeTimer = setTimeout(() => (state.canMinimize = true), MINIMIZE_AFTER_MS)
 
     const mine = ++epoch
-    const isCancelled = () => epoch !== mine
-    const outcome: LocalOutcome =
-      target === 'local'
-        ? await renderLocally({
-            ...{ composition: copyOf(composition), settings, isCancelled }, // edits go on meanwhile
-            orgId: orgId.value ?? '',
-            projectName: session.projectName.value,
-            onStage: stage => void (isCancelled() || (state.progressStage = stage)),
-            onEvent: event => void (isCancelled() || onOwnRenderEvent(event)),
-          })
-        : { outcome: 'unavailable' }
-    if (isCancelled()) return
-    await finish(outcome, payloadJson)
+    const work: RenderWork = {
+      payload,
+      composition: copyOf(composition), // edits go on meanwhile
+      settings,
+      projectName: title.value,
+      isCancelled: () => epoch !== mine,
+      onStage: stage => void (epoch !== mine || (state.progressStage = stage)),
+    }
+    await (target === 'local' ? renderHere(work) : renderInCloud(work))
   }
+
+  async function renderHere(work: RenderWork): Promise<void> {
+    const outcome = await renderLocally({
+      ...work,
+      orgId: orgId.value ?? '',
+      onEvent: event => void (work.isCancelled() || onOwnRenderEvent(event)),
+    })
+    if (!work.isCancelled()) await finish(outcome, JSON.stringify(work.payload))
+  }
+
+  async function renderInCloud(work: RenderWork): Promise<void> {
+    const payloadJson = JSON.stringify(work.payload)
+    try {
+      const blocked = cloudBlockedReason(work.settings, durationMs.value, work.composition, missing.value)
+      if (blocked || !orgId.value) throw new Error(blocked || 'Sign in to render in the cloud.')
+      const jobId = await orderCloudRender(orgId.value, work)
+      if (!jobId) return
+      state.attachedRenderId = jobId
+      void list.refreshRenderJobs()
+      await list.followCloudJob(jobId, payloadJson)
+    } catch (error) {
+      if (work.isCancelled()) return
+      const message = messageOf(error, 'Could not start the render')
+      tellFailure(state, notify, message, 'error')
+      state.generating = false
+    }
+  }
+
+  const fail = (text: string, tone: ToastTone) => tellFailure(state, notify, text, tone)
 
   async function finish(result: LocalOutcome, payloadJson: string): Promise<void> {
     Object.assign(state, { renderPaused: false, pauseInfo: null, remainingMs: undefined })
@@ -142,13 +196,6 @@ export function useVideoExport({ editor, notify }: ExportHost) {
     state.generating = false
     await list.attachOwnRender()
     await list.refreshRenderJobs()
-  }
-
-  /** Also shown in the dialog: the notice is gone when the user comes back to a long render. */
-  function fail(text: string, tone: ToastTone): void {
-    state.failure = text
-    state.progressStage = ''
-    notify(text, tone)
   }
 
   // ---- While it runs ----
@@ -179,46 +226,76 @@ export function useVideoExport({ editor, notify }: ExportHost) {
 
   const resumeRender = () => currentEditorShell()?.resumeLocalRender?.()
 
+  /** Only the render on show ends; another one goes on. */
   function cancelRender(): void {
     epoch++
-    currentEditorShell()?.cancelLocalRender?.()
+    const { renderWhere, attachedRenderId } = state
+    if (renderWhere === 'local') currentEditorShell()?.cancelLocalRender?.()
+    else if (attachedRenderId && orgId.value) {
+      void VideoEditorApi.cancelRenderJob(orgId.value, attachedRenderId).then(list.refreshRenderJobs)
+    }
     Object.assign(state, {
-      ...{ renderPaused: false, pauseInfo: null, generating: false, progressStage: '', progress: 0 },
-      ...{ remainingMs: undefined, attachedRenderId: null },
+      renderPaused: false,
+      pauseInfo: null,
+      generating: false,
+      progressStage: '',
+      progress: 0,
+      remainingMs: undefined,
+      attachedRenderId: null,
     })
     void list.refreshRenderJobs()
   }
 
   /** The render goes on in the small bar, and the edit is free again. */
   function minimizeExport(): void {
-    state.renderTitle ??= session.projectName.value || null
+    state.renderTitle ??= title.value || null
     state.exportDialogOpen = false
   }
 
   // ---- When it is finished ----
 
-  /** The user has the video: nothing reminds them of it any more. */
-  async function noteDelivered(): Promise<void> {
-    if (state.rendered) state.rendered.isDelivered = true
-    await list.acknowledgeAttached()
-  }
-
-  async function exportToDestinations(destinations: ExportDestinations | null): Promise<void> {
+  /** Without destinations the video takes the place of a post's. */
+  async function exportToDestinations(
+    destinations: ExportDestinations | null,
+    earlier: readonly ExportResult[] = [],
+  ): Promise<void> {
     const { rendered } = state
-    if (!rendered || !destinations) return
-    Object.assign(state, { exporting: true, results: [] })
+    const isPost = session.mode.value === 'variant'
+    if (!rendered || (!destinations && !isPost)) return
+    Object.assign(state, { exporting: true, results: [], sentTo: destinations, progressStage: '' })
+    const order = {
+      rendered,
+      destinations: destinations ?? postOnly,
+      defaultFileName: defaultFileName.value,
+      orgId: orgId.value,
+      session,
+      onStage: (stage: string) => void (state.progressStage = stage),
+    }
     try {
-      const { results, isComplete } = await deliver(rendered, destinations, defaultFileName.value)
-      state.results = results
-      if (isComplete) await noteDelivered()
+      state.results = isPost ? await sendToPost(order) : await deliver(order, earlier)
+      if (isComplete(state.results)) await list.noteDelivered()
     } finally {
       state.exporting = false
     }
     if (state.results.every(({ ok }) => ok)) session.filesChangedSignal.value++
   }
 
+  async function sendToPost(order: DeliveryOrder): Promise<ExportResult[]> {
+    const report = createReport()
+    await replacePostVideo(order, session.variantTarget.value as VariantTarget | null, report)
+    if (isComplete(report.rows)) notify('Edited video saved — ready to publish')
+    return report.rows
+  }
+
+  /** Sends the finished video once more to the places that it did not reach. */
+  const retryDelivery = () => exportToDestinations(state.sentTo, state.results)
+
   function openResult({ open }: ExportResult): void {
     if (open?.kind === 'path') void currentEditorShell()?.revealInFolder?.({ path: open.path })
+    if (open?.kind !== 'cloud-file') return
+    useFileReveal().requestReveal(open.orgFileId)
+    state.exportDialogOpen = false
+    session.minimized.value = true
   }
 
   /** A render and its result outlive the editor. */
@@ -229,16 +306,32 @@ export function useVideoExport({ editor, notify }: ExportHost) {
   }
 
   return {
-    ...{ state, session, editor, list, interrupted, defaultFileName, durationMs },
-    ...{ beginExport, editorClosed, applyExportSettings, generateExport },
-    ...{
-      pauseRender,
-      resumeRender,
-      cancelRender,
-      minimizeExport,
-      exportToDestinations,
-      noteDelivered,
-      openResult,
-    },
+    state,
+    session,
+    editor,
+    missing,
+    list,
+    interrupted,
+    title,
+    defaultFileName,
+    durationMs,
+    beginExport,
+    editorClosed,
+    applyExportSettings,
+    loadSocialDestinations,
+    captureFrame: (timeMs: number) => captureCoverFrame(editor(), timeMs),
+    generateExport,
+    pauseRender,
+    resumeRender,
+    cancelRender,
+    minimizeExport,
+    exportToDestinations,
+    retryDelivery,
+    openResult,
   }
+}
+
+/** The video of a post is opened under a title of its own, such as "Edit — Summer sale", and has no project. */
+function exportTitle({ mode, title, projectName }: EditorSession): string {
+  return mode.value === 'variant' ? title.value.replace(/^Edit\s*[—-]\s*/, '') : projectName.value
 }

@@ -1,4 +1,4 @@
-import { effectScope, type EffectScope } from 'vue'
+import { effectScope, ref, type EffectScope } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LocalRenderStatus, RenderEvent } from '../../../bridge/localRender'
 import type { RenderPlan } from '../../../bridge/renderPlan'
@@ -9,6 +9,7 @@ import { compileRenderPlan } from '../../render/plan/compileRenderPlan'
 import type { RenderPlanOptions } from '../../render/plan/planOptions'
 import { installEditorShell, type LocalRenderOutput } from '../../services/editorShell'
 import { useEditorSession } from '../../services/project/useEditorSession'
+import { initialDestinations } from './exportDestinations'
 import { deliveryOutcome } from './exportResult'
 import { DEFAULT_EXPORT_SETTINGS } from './exportSettings'
 import { useVideoExport, type VideoExport } from './useVideoExport'
@@ -36,7 +37,7 @@ class FakeRenderer {
     attachLocalRender: (onEvent?: (event: RenderEvent) => void) => this.run(onEvent),
     cancelLocalRender: () => this.end(null),
     localRenderStatus: async () => this.status,
-    acknowledgeLocalRender: async (id: string) => void this.acknowledged.push(id),
+    acknowledgeLocalRender: async (id: string, what?: string) => void this.acknowledged.push(`${id} ${what}`),
     downloadToDevice: vi.fn().mockResolvedValue({ outcome: 'saved', path: '/x', sizeBytes: 1 }),
   }
 
@@ -51,9 +52,15 @@ class FakeRenderer {
 
 const finished = { path: '/renders/r1/Trip.mp4', sizeBytes: 5, previewUrl: 'tovu-local://r1' }
 const doneStatus: LocalRenderStatus = {
-  ...{ kind: 'done', id: 'r1', outputName: 'Trip', startedAt: 1, durationMs: 4000 },
+  kind: 'done',
+  id: 'r1',
+  outputName: 'Trip',
+  startedAt: 1,
+  durationMs: 4000,
   result: finished,
 }
+
+const toThisComputer = initialDestinations({ target: 'local', defaultFileName: 'Trip' })
 
 let renderer: FakeRenderer
 let scope: EffectScope
@@ -63,7 +70,7 @@ const comp = createCompositionStore()
 
 function openWindow() {
   scope = effectScope()
-  const playback = createPlaybackClock({ value: 0 } as never)
+  const playback = createPlaybackClock(ref(0))
   const opened = scope.run(() => useVideoExport({ editor: () => ({ comp, playback }), notify }))
   if (!opened) throw new Error('no export')
   exporting = opened
@@ -73,7 +80,9 @@ beforeEach(() => {
   notify.mockClear()
   renderer = new FakeRenderer()
   installEditorShell({
-    ...{ platform: 'desktop', connection: { apiBase: '' }, capabilities: { localRender: true } },
+    platform: 'desktop',
+    connection: { apiBase: '' },
+    capabilities: { localRender: true },
     ...renderer.callbacks,
   })
   comp.init([])
@@ -106,16 +115,18 @@ test('a finished render is delivered once, and offered again while nothing chang
   await vi.waitFor(() => expect(exporting.list.hasSomethingToShow.value).toBe(true))
 
   renderer.callbacks.downloadToDevice.mockResolvedValueOnce({ outcome: 'cancelled' })
-  await exporting.exportToDestinations({ device: { enabled: true } })
+  await exporting.exportToDestinations(toThisComputer)
   expect(deliveryOutcome(exporting.state.results)).toBe('nothing')
   expect(renderer.acknowledged).toEqual([])
 
-  await exporting.exportToDestinations({ device: { enabled: true } })
+  await exporting.exportToDestinations(toThisComputer)
   expect(deliveryOutcome(exporting.state.results)).toBe('all')
   expect(renderer.callbacks.downloadToDevice).toHaveBeenLastCalledWith({
-    ...{ url: 'tovu-local://r1', suggestedName: 'Trip.mp4' },
+    url: 'tovu-local://r1',
+    headers: {},
+    suggestedName: 'Trip.mp4',
   })
-  expect(renderer.acknowledged).toEqual(['r1'])
+  expect(renderer.acknowledged).toEqual(['r1 saved'])
   expect(exporting.list.hasSomethingToShow.value).toBe(false)
 
   exporting.beginExport(comp.exportPayload())
@@ -123,6 +134,7 @@ test('a finished render is delivered once, and offered again while nothing chang
   comp.addTextClip('Hello', 0)
   exporting.beginExport(comp.exportPayload())
   expect(exporting.state.rendered).toBeNull()
+  await vi.waitFor(() => expect(renderer.acknowledged).toEqual(['r1 saved', 'r1 dismissed']))
 })
 
 test('the editor stays free during a render, whose video is that of its beginning', async () => {
@@ -136,6 +148,21 @@ test('the editor stays free during a render, whose video is that of its beginnin
   await isOver()
   exporting.beginExport(comp.exportPayload())
   expect(exporting.state.rendered).toBeNull()
+})
+
+test('the video of a post goes by the title of the post', async () => {
+  const { mode, title } = useEditorSession()
+  mode.value = 'variant'
+  title.value = 'Edit — Summer sale'
+  try {
+    await startRender()
+    expect(renderer.plans[0]?.outputName).toBe('Summer sale')
+    exporting.minimizeExport()
+    expect(exporting.state.renderTitle).toBe('Summer sale')
+    renderer.end(null)
+  } finally {
+    mode.value = 'file'
+  }
 })
 
 test('a cancelled render ends quietly, and the next one is not touched by its end', async () => {
@@ -160,8 +187,8 @@ test('failures and refusals are told and leave the export as it was', async () =
   renderer.fail(new Error('The disk is full.'))
   await isOver()
   const text = 'The local render failed: The disk is full. Nothing was uploaded — you can try again.'
-  expect(notify).toHaveBeenLastCalledWith(text, 'error')
   expect(exporting.state).toMatchObject({ failure: text, exportDialogOpen: true })
+  expect(notify).not.toHaveBeenCalled() // the dialog says it already
 
   comp.updateClip(comp.composition.clips[0]?.id ?? '', {
     unresolved: { fileName: 'a.mp4', reason: 'missing' },
@@ -174,8 +201,14 @@ test('failures and refusals are told and leave the export as it was', async () =
 test('a new window finds the running render, follows it and dismisses its result', async () => {
   scope.stop()
   renderer.status = {
-    ...{ kind: 'running', id: 'r1', outputName: 'Trip', startedAt: 1, durationMs: 4000 },
-    ...{ percent: 30, stage: 'Rendering', paused: true },
+    kind: 'running',
+    id: 'r1',
+    outputName: 'Trip',
+    startedAt: 1,
+    durationMs: 4000,
+    percent: 30,
+    stage: 'Rendering',
+    paused: true,
   }
   openWindow()
   await vi.waitFor(() => expect(exporting.list.renderRows.value).toHaveLength(1))

@@ -33,7 +33,10 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
     loading.value = !isMore
     error.value = null
     const { data } = await ContentApi.listMusicTracks(org, {
-      ...{ q: search.value.trim(), mood: mood.value, provider: provider.value, limit: pageSize },
+      q: search.value.trim(),
+      mood: mood.value,
+      provider: provider.value,
+      limit: pageSize,
       cursor: isMore ? cursor.value : null,
     }).catch(() => ({ data: undefined }))
     if (mine !== request) return // a newer question has been asked
@@ -100,11 +103,21 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
   }
 
   return {
-    ...{ providers, tracks, search, mood, provider, loading, loadingMore, error },
+    providers,
+    tracks,
+    search,
+    mood,
+    provider,
+    loading,
+    loadingMore,
+    error,
     visible: computed(() => (isServerFiltered.value ? tracks.value : tracks.value.filter(passes))),
     moods: computed(() => [...new Set(tracks.value.flatMap(track => track.moods ?? []))].sort()),
     hasMore: computed(() => cursor.value !== null),
-    ...{ load, loadMore, providerOf, resolveTrackUrl },
+    load,
+    loadMore,
+    providerOf,
+    resolveTrackUrl,
     setSearch: setter(search),
     setMood: setter(mood),
     setProvider: setter(provider),

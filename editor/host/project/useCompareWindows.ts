@@ -18,14 +18,14 @@ export function useCompareWindows(saving: ProjectSaving, sync: ProjectSync, noti
 
   async function compareSideBySide(): Promise<void> {
     const project = sync.here()
-    const offer = sync.takeOffer()
-    if (!offer || !project || !windows) return
+    const choice = sync.choice.value
+    if (!choice || !project || !windows) return
     const { fileId, name: projectName } = project
-    const composition = sync.heldOf(offer)
-    await windows.open({ fileId, projectName, side: 'local', composition, savedAtMs: offer.savedAtMs })
-    const cloudSavedAtMs = Date.parse(offer.cloud.updatedAt ?? '') || undefined
-    await windows.open({ fileId, projectName, side: 'cloud', savedAtMs: cloudSavedAtMs })
+    const composition = sync.heldOf(choice)
     session.close()
+    await windows.open({ fileId, projectName, side: 'local', composition, savedAtMs: choice.savedAtMs })
+    const cloudSavedAtMs = Date.parse(choice.cloud.updatedAt ?? '') || undefined
+    await windows.open({ fileId, projectName, side: 'cloud', savedAtMs: cloudSavedAtMs })
   }
 
   /** A window may have been opened to show one side. */
@@ -34,7 +34,9 @@ export function useCompareWindows(saving: ProjectSaving, sync: ProjectSync, noti
     if (!brief || !orgId.value) return
     const { composition, projectName, ...side } = brief
     const error = await session.openReadOnly({
-      ...{ ...side, orgId: orgId.value, projectName: projectName ?? '' },
+      ...side,
+      orgId: orgId.value,
+      projectName: projectName ?? '',
       composition: composition as Parameters<typeof session.openReadOnly>[0]['composition'],
     })
     if (error) notify(error, 'error')
@@ -45,8 +47,8 @@ export function useCompareWindows(saving: ProjectSaving, sync: ProjectSync, noti
     isAdopting.value = false
     const project = sync.here()
     if (!project) return
-    await session.adoptThisVersion(project.orgId, saving.currentSavePayload)
-    if (session.saveError.value) return // the notice says why, and both windows stay
+    const error = await session.adoptThisVersion(project.orgId, saving.currentSavePayload)
+    if (error) return notify(error, 'error')
     await windows?.resolved(project.fileId)
     notify('This version is now the project')
   }
@@ -77,7 +79,12 @@ export function useCompareWindows(saving: ProjectSaving, sync: ProjectSync, noti
 
   return {
     canCompare: windows !== undefined,
-    ...{ isAdopting, isForking, forkName },
-    ...{ compareSideBySide, useThisVersion, askForkName, fork },
+    isAdopting,
+    isForking,
+    forkName,
+    compareSideBySide,
+    useThisVersion,
+    askForkName,
+    fork,
   }
 }

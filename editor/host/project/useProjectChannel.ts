@@ -12,13 +12,12 @@ interface ProjectMessage {
 /** Hears what other devices do with the open project. */
 export function useProjectChannel(saving: ProjectSaving, onSavedElsewhere: () => void): void {
   const session = useEditorSession()
-  const { subscribe } = useRealtimeChannel()
+  const { subscribe, onReconnect } = useRealtimeChannel()
 
   function hear(message: unknown): void {
     const { type, data = {} } = (message ?? {}) as ProjectMessage
     if (type === 'video-project:lease-taken' && data.takenFrom === getClientId()) {
-      const deviceLabel = data.by?.deviceLabel || 'Another device'
-      session.takenOver.value = { deviceLabel, userName: null }
+      void session.noteTakenOver(data.by)
     }
     if (type === 'video-project:saved' && data.clientId !== getClientId()) onSavedElsewhere()
   }
@@ -32,7 +31,9 @@ export function useProjectChannel(saving: ProjectSaving, onSavedElsewhere: () =>
   watch(
     channel,
     (name, _, onCleanup) => {
-      if (name) onCleanup(subscribe(name, hear))
+      if (!name) return
+      const stops = [subscribe(name, hear), onReconnect(onSavedElsewhere)] // news may have been missed
+      onCleanup(() => stops.forEach(stop => stop()))
     },
     { immediate: true },
   )

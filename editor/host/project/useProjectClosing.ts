@@ -57,7 +57,8 @@ export function useProjectClosing({ saving, onClosing, onMediaReleased }: Option
     if (!session.opening.value) releaseMedia()
     const fileId = session.projectFileId.value
     if (!orgId || !fileId || !isEdited) return
-    const isSettled = !session.takenOver.value && !session.hasUnsyncedWork()
+    const isSettled = session.saveRight.value.is === 'saving' && !session.hasUnsyncedWork()
+    session.letGo()
     await session.releaseLease(orgId, fileId)
     if (!isSettled || isWindowGoing || session.open.value) return
     const isRight = await session.verifyServerCopy(orgId)

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef, watch } from 'vue'
+import type { CompositionChange } from '../../model/compositionChanges'
 import type { SaveSnapshot } from '../../model/types'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import { useActiveOrg } from '../../services/sharedState'
@@ -24,14 +25,15 @@ export function useProjectSaving({ editor, notify }: Options) {
    * one, where it must not be saved.
    */
   const workspace = shallowRef<string | null>(null)
-  const lastSnapshot = shallowRef<SaveSnapshot | null>(null)
+  /** Outlives the editor, whose last edits are saved when it is gone. */
+  let comp: EditorHandle['comp'] | undefined
 
   watch(
     session.open,
     isOpen => {
       if (!isOpen || session.reloading.value) return
       workspace.value = orgId.value
-      lastSnapshot.value = null
+      comp = undefined
     },
     { immediate: true, flush: 'sync' },
   )
@@ -39,18 +41,20 @@ export function useProjectSaving({ editor, notify }: Options) {
   /** An edit of a post's media is no project. */
   const isSaved = () => session.mode.value !== 'variant'
 
-  /** A project is here to be changed, also while its editor is made anew. */
-  const isEdited = () => (session.open.value || session.reloading.value) && !session.readOnly.value
+  /** Also while its editor is made anew. */
+  const isOpen = () => session.open.value || session.reloading.value
+  /** A project is here to be changed. */
+  const isEdited = () => isOpen() && !session.readOnly.value
 
   /** Read when the save happens, so that a queued one always carries the newest edit. */
   function currentSavePayload(): SaveSnapshot {
     const nothing = { composition: {} as SaveSnapshot['composition'], mediaRefs: [] }
-    const snapshot = editor()?.comp.snapshotForSave() ?? lastSnapshot.value ?? nothing
-    return resolvePlaceholderIds(snapshot, session.realIdFor)
+    comp = editor()?.comp ?? comp
+    return resolvePlaceholderIds(comp?.snapshotForSave() ?? nothing, session.realIdFor)
   }
 
-  function queueSave(): void {
-    if (workspace.value && isSaved()) session.queueSave(workspace.value, currentSavePayload)
+  function queueSave(change?: CompositionChange): void {
+    if (workspace.value && isSaved()) session.queueSave(workspace.value, currentSavePayload, change)
   }
   async function flush(): Promise<void> {
     if (workspace.value && isSaved()) await session.flushSave(workspace.value)
@@ -60,12 +64,10 @@ export function useProjectSaving({ editor, notify }: Options) {
     await flush()
   }
 
-  function onChanged(snapshot: SaveSnapshot): void {
-    lastSnapshot.value = snapshot
-    queueSave()
-    if (!session.projectFileId.value)
-      void flush() // the first change of a new video creates its project
-    else void session.vaultNow() // the editor has waited for the end of the burst already
+  function onChanged(change: CompositionChange): void {
+    comp = editor()?.comp ?? comp
+    queueSave(change)
+    if (!session.projectFileId.value) void flush() // the first change of a new video creates its project
   }
   function rename(name: string): void {
     session.projectName.value = name
@@ -97,7 +99,15 @@ export function useProjectSaving({ editor, notify }: Options) {
   })
 
   return {
-    ...{ workspace, isSaved, isEdited, currentSavePayload, flush, saveNow },
-    ...{ onChanged, rename, setVisibility },
+    workspace,
+    isSaved,
+    isOpen,
+    isEdited,
+    currentSavePayload,
+    flush,
+    saveNow,
+    onChanged,
+    rename,
+    setVisibility,
   }
 }

@@ -27,6 +27,7 @@ test('what the editor changes by itself never replaces the copy that a person is
   const saving = {
     workspace: shallowRef('org'),
     currentSavePayload: () => shown,
+    isOpen: () => session.open.value,
     saveNow: () => (save(), session.flushSave('org')),
   } as Partial<ProjectSaving> as ProjectSaving
   const sync = useProjectSync(saving, () => {})
@@ -34,7 +35,7 @@ test('what the editor changes by itself never replaces the copy that a person is
   const checked = sync.checkVault()
   save()
   await checked
-  expect(sync.offer.value?.verdict).toBe('local-ahead')
+  expect(sync.choice.value?.verdict).toBe('local-ahead')
   await vi.advanceTimersByTimeAsync(30_000)
   expect(titleOf(JSON.parse(device.vault.get('file')?.json ?? '{}').composition)).toBe('mine')
   expect(saves).toEqual([])

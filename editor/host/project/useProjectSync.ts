@@ -1,49 +1,40 @@
-import { computed, shallowRef, watch } from 'vue'
-import type { EditorComposition } from '../../model/types'
+import { computed, ref, watch } from 'vue'
+import { backoffDelay } from '../../services/project/backoff'
 import { canonicalJson } from '../../services/project/canonicalJson'
 import { compositionStats, describeCompositionChange } from '../../services/project/compositionStats'
+import type { CloudCopy, CopyChoice } from '../../services/project/saveRight'
 import { compareSyncState } from '../../services/project/syncVerdict'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import { VideoEditorApi } from '../../services/videoEditorApi'
 import type { Notify } from '../../workspace/editorToast'
 import type { ProjectSaving } from './useProjectSaving'
 
-/** The cloud's side of a project. */
-interface CloudCopy {
-  composition: EditorComposition | null
-  hash: string | null
-  updatedAt: string | null
-}
-
-/** Two copies of the open project, of which a person has to choose one. */
-export interface RecoveryOffer {
-  verdict: 'local-ahead' | 'diverged'
-  savedAtMs: number
-  /** This device's copy; null when it is the one that the editor shows. */
-  held: EditorComposition | null
-  cloud: CloudCopy
-}
-
 export type ProjectSync = ReturnType<typeof useProjectSync>
 
 /** Keeps the copies of the open project on this device and in the cloud from replacing each other unasked. */
 export function useProjectSync(saving: ProjectSaving, notify: Notify) {
   const session = useEditorSession()
-  const offer = shallowRef<RecoveryOffer | null>(null)
 
   /** The open project, if the cloud knows it. */
   function here() {
     const orgId = saving.workspace.value
     const fileId = session.projectFileId.value
-    return orgId && fileId ? { orgId, fileId, name: session.projectName.value } : null
+    return saving.isOpen() && orgId && fileId ? { orgId, fileId, name: session.projectName.value } : null
   }
 
-  const heldOf = ({ held }: RecoveryOffer) => held ?? saving.currentSavePayload().composition
+  const choice = computed<CopyChoice | null>(() => {
+    const right = session.saveRight.value
+    return saving.isOpen() && 'choice' in right ? right.choice : null
+  })
+  /** What was chosen is being done. */
+  const isSettling = ref(false)
+
+  const heldOf = ({ held }: CopyChoice) => held ?? saving.currentSavePayload().composition
 
   const summary = computed(() => {
-    if (!offer.value) return null
-    const { savedAtMs, cloud } = offer.value
-    const mine = compositionStats(heldOf(offer.value))
+    if (!choice.value) return null
+    const { savedAtMs, cloud } = choice.value
+    const mine = compositionStats(heldOf(choice.value))
     const theirs = compositionStats(cloud.composition)
     const difference = describeCompositionChange(mine, theirs)
     const cloudAt = cloud.updatedAt ? new Date(cloud.updatedAt) : null
@@ -75,32 +66,31 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
       seededComposition: cloud.composition,
     })
     if (verdict !== 'local-ahead' && verdict !== 'diverged') return goOnSaving()
-    offer.value = { verdict, savedAtMs: copy.savedAtMs, held: copy.payload.composition, cloud }
+    const { savedAtMs, isRevision, payload } = copy
+    session.askWhichCopy({ verdict, savedAtMs, isRevision, held: payload.composition, cloud })
   }
 
-  /** Another device saved: an editor without edits of its own takes that up. */
+  /** Another device may have saved: an editor without edits of its own takes that up. */
   async function refreshFromCloud(): Promise<void> {
     const project = here()
-    if (!project || session.hasUnsyncedWork() || session.takenOver.value || offer.value) return
+    const isBusy = session.opening.value || session.saveRight.value.is !== 'saving'
+    if (!project || isBusy || session.hasUnsyncedWork()) return
     const before = session.serverHash.value
     const { orgId, fileId, name } = project
     const error = await session.openProject(orgId, fileId, name, { refresh: true })
     if (error) return notify(error, 'error')
-    if (session.serverHash.value === before) return
+    if (here()?.fileId !== fileId || session.serverHash.value === before) return
     notify('Updated with changes saved on another device', 'info')
     await checkVault() // an edit may have come in at the last moment
   }
 
-  /** Saving has stopped because the cloud's copy may have moved on. Goes on when nothing is at stake, else asks. */
-  async function settleWithCloud(): Promise<void> {
+  /** Saving waits because the cloud's copy may have moved on. Goes on when nothing is at stake, else asks. */
+  async function compareWithCloud(): Promise<'settled' | 'no answer'> {
     const project = here()
-    if (!project || offer.value?.held) return // a person is being asked already
-    const { data, error } = await VideoEditorApi.openProject(project.orgId, project.fileId)
-    if (here()?.fileId !== project.fileId) return
-    if (!data) {
-      const why = error || 'the server did not answer'
-      return notify(`Couldn't compare with the cloud's copy — ${why}. Save to try again.`, 'error')
-    }
+    if (!project) return 'settled'
+    const { data } = await VideoEditorApi.openProject(project.orgId, project.fileId)
+    if (here()?.fileId !== project.fileId || !isComparing()) return 'settled'
+    if (!data) return 'no answer'
     const cloud = {
       composition: data.composition ?? null,
       hash: data.contentHash ?? null,
@@ -108,12 +98,35 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
     }
     const mine = saving.currentSavePayload().composition
     const isSame = canonicalJson(cloud.composition) === canonicalJson(mine)
-    if (isSame || cloud.hash === session.serverHash.value) return carryOnFrom(cloud)
-    if (!session.hasUnsyncedWork() || session.isConfirmed(mine)) return takeCloudCopy()
-    offer.value = { verdict: 'diverged', savedAtMs: Date.now(), held: null, cloud }
+    if (isSame || cloud.hash === session.serverHash.value) await carryOnFrom(cloud)
+    else if (!session.hasUnsyncedWork() || session.isConfirmed(mine)) return takeCloudCopy()
+    else session.askWhichCopy({ verdict: 'diverged', savedAtMs: Date.now(), held: null, cloud })
+    return 'settled'
   }
-  watch(session.staleWrite, stale => {
-    if (stale) void settleWithCloud()
+
+  const isComparing = () => {
+    const right = session.saveRight.value
+    return right.is === 'stale' && right.choice === null
+  }
+  watch(isComparing, (isDue, _, onCleanup) => {
+    if (!isDue) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let isOver = false
+    let failures = 0
+    const compare = async () => {
+      if ((await compareWithCloud()) === 'settled' || isOver) return
+      if (failures === 0)
+        notify(
+          'The cloud’s copy has to be compared first, and the server doesn’t answer. Retrying…',
+          'warning',
+        )
+      timer = setTimeout(() => void compare(), backoffDelay(failures++))
+    }
+    void compare()
+    onCleanup(() => {
+      isOver = true
+      clearTimeout(timer)
+    })
   })
 
   // ---- Settling it ----
@@ -126,36 +139,50 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
     await saving.saveNow()
   }
 
-  async function takeCloudCopy(): Promise<void> {
+  /** The editor's copy stays in the vault's history. */
+  async function takeCloudCopy(): Promise<'settled' | 'no answer'> {
     const project = here()
-    if (!project) return
+    if (!project) return 'settled'
     const { orgId, fileId, name } = project
+    await session.vaultNow()
     const error = await session.openProject(orgId, fileId, name, { refresh: 'discard' })
-    if (error) notify(error, 'error')
+    if (error) return 'no answer'
+    if (here()?.fileId === fileId) await session.keepCloudCopy()
+    return 'settled'
   }
 
-  function takeOffer(): RecoveryOffer | null {
-    const taken = offer.value
-    offer.value = null
-    return taken
+  /** The question stays until its answer is carried out. */
+  async function settle(work: (chosen: CopyChoice) => Promise<void>): Promise<void> {
+    if (!choice.value || isSettling.value) return
+    isSettling.value = true
+    await work(choice.value).finally(() => (isSettling.value = false))
   }
 
-  async function keepThisDevicesCopy(): Promise<void> {
-    const taken = takeOffer()
-    if (!taken || !saving.workspace.value) return
-    if (taken.held) await session.reloadWith(saving.workspace.value, taken.held)
-    await carryOnFrom(taken.cloud)
-  }
+  const keepThisDevicesCopy = () =>
+    settle(async ({ held, cloud }) => {
+      if (held && saving.workspace.value) await session.reloadWith(saving.workspace.value, held)
+      await carryOnFrom(cloud)
+    })
 
-  async function keepCloudVersion(): Promise<void> {
-    const taken = takeOffer()
-    if (!taken) return
-    if (taken.held) session.resumeSaving()
-    else await takeCloudCopy()
-  }
+  const keepCloudVersion = () =>
+    settle(async ({ held }) => {
+      if (held) {
+        await session.keepCloudCopy()
+        session.releaseHold()
+      } else if ((await takeCloudCopy()) === 'no answer') {
+        notify('The cloud’s copy can’t be reached. Check the connection and try again.', 'error')
+      }
+    })
 
   return {
-    ...{ offer, summary, here, heldOf, takeOffer },
-    ...{ checkVault, refreshFromCloud, settleWithCloud, keepThisDevicesCopy, keepCloudVersion },
+    choice,
+    summary,
+    isSettling,
+    here,
+    heldOf,
+    checkVault,
+    refreshFromCloud,
+    keepThisDevicesCopy,
+    keepCloudVersion,
   }
 }

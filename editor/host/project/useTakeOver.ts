@@ -19,17 +19,12 @@ export function useTakeOver(sync: ProjectSync, notify: Notify) {
       if (error) notify(error, 'error')
     },
 
-    closeProject(): void {
-      session.takenOver.value = null
-      session.close()
-    },
+    closeProject: () => session.close(),
 
     async reclaim(): Promise<void> {
       const project = sync.here()
-      if (!project) return
-      session.takenOver.value = null
-      await session.claimLease(project.orgId, project.fileId, { takeover: true })
-      await sync.settleWithCloud()
+      const error = project && (await session.reclaim(project.orgId))
+      if (error) notify(error, 'error')
     },
   }
 }

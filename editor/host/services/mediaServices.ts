@@ -8,21 +8,11 @@ import type { SentFile } from '../../services/project/journal/uploadStashed'
 import { probeSource } from '../../services/project/mediaOpening'
 import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
 import { VideoEditorApi } from '../../services/videoEditorApi'
-import type { AiGenerateRequest } from '../../services/videoEditorRecords'
+import { scrubErrorMessage } from '../../services/scrubErrorMessage'
+import type { GeneratedMedia } from '../../services/videoEditorRecords'
+import type { AiRequest } from '../../workspace/editorContract'
 
 type OrgId = () => string | null
-
-interface AiRequest extends Omit<AiGenerateRequest, 'seedOrgFileId'> {
-  /** A picture of the neighbouring frame, to continue from. */
-  seedBlob?: Blob | null
-}
-
-interface AiMedia {
-  orgFileId: string
-  srcUrl?: string
-  mimeType?: string
-  durationMs?: number
-}
 
 /** Media that the editor gets from the workspace's cloud, and sends there. */
 export function createMediaServices(orgIdNow: OrgId, projectName: () => string) {
@@ -49,16 +39,14 @@ export function createMediaServices(orgIdNow: OrgId, projectName: () => string) 
       return { failure: classifyUploadFailure(status, result.refusalCode, result.error) }
     },
 
-    async aiGenerate({ seedBlob, ...request }: AiRequest): Promise<AiMedia | null> {
+    async aiGenerate({ seedBlob, ...request }: AiRequest): Promise<GeneratedMedia | null> {
       const orgId = orgIdNow()
       if (!orgId) return null
       const seedOrgFileId = seedBlob && (await uploadSeed(orgId, seedBlob, projectName()))
-      const { data } = await VideoEditorApi.aiGenerate(orgId, { ...request, seedOrgFileId })
-      if (!data?.orgFileId) return null
-      const { orgFileId, streamPath, mimeType, durationMs } = data
-      const info = { orgId, fileId: orgFileId, mimeType }
-      const srcUrl = streamPath ? await useEditorMedia().streamToBlob(streamPath, info) : null
-      return { orgFileId, ...(srcUrl && { srcUrl }), mimeType, durationMs }
+      const { data, status, error } = await VideoEditorApi.aiGenerate(orgId, { ...request, seedOrgFileId })
+      const isRefused = error !== null && status !== 0 // a lost connection says nothing of the work
+      if (isRefused) throw new Error(scrubErrorMessage(error) ?? 'No media returned')
+      return data?.orgFileId ? data : null
     },
   }
 }

@@ -1,15 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { installEditorShell } from '../../services/editorShell'
+import { addEntry, type UploadJournalEntry } from '../../services/project/journal/uploadJournal'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import { capturesFolderPath } from './mediaServices'
 import { useClipUploads } from './useClipUploads'
 
 const uploads: string[] = []
+const sentFiles: File[] = []
 let finish: ((result: object) => void)[] = []
 vi.mock('../../services/project/uploads/uploadOrgFile', () => ({
   uploadOrgFile: (_org: string, file: File) => {
     uploads.push(file.name)
+    sentFiles.push(file)
     return new Promise(resolve => finish.push(resolve))
   },
 }))
@@ -54,6 +57,30 @@ test('clips of this device go up one after another, and one that is gone holds u
   succeed('file-b')
   await running
   expect(transfer('local:b')).toMatchObject({ status: 'done', orgFileId: 'file-b' })
+})
+
+test('a device file keeps its date, by which a broken-off upload goes on; what the journal sent is not sent again', async () => {
+  const changed = new Date('2026-03-01T10:00:00Z')
+  const headers = { 'last-modified': changed.toUTCString() }
+  vi.stubGlobal('fetch', async () => new Response('bytes', { headers }))
+  const { uploadToCloud } = open()
+  const running = uploadToCloud([{ id: 'local:take', url: 'tovu-local://take', name: 'take.mp4' }])
+  await vi.waitFor(() => expect(uploads).toEqual(['take.mp4']))
+  expect(sentFiles.at(-1)?.lastModified).toBe(changed.getTime())
+  succeed('file-take')
+  await running
+
+  const entry = {
+    grantId: 'kept',
+    relPath: 'kept/a',
+    status: 'uploaded',
+    realId: 'file-kept',
+    addedAtMs: Date.now(),
+  }
+  addEntry(entry as UploadJournalEntry)
+  await uploadToCloud([{ id: 'local:kept', url: 'tovu-local://kept', name: 'kept.mp4' }])
+  expect(transfer('local:kept')).toMatchObject({ status: 'done', orgFileId: 'file-kept' })
+  expect(uploads).toEqual(['take.mp4'])
 })
 
 test('a replaced source plays at once, and its upload can be tried again', async () => {

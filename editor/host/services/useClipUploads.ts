@@ -1,8 +1,11 @@
 import { onScopeDispose } from 'vue'
 import type { ShelfItem } from '../../model/types'
-import { useAppDialogs } from '../../account/useAppDialogs'
+import { useFileReveal } from '../../files/listing/useFileReveal'
 import { FilesApi } from '../../services/filesApi'
 import { playableUrl } from '../../services/mediaAddress'
+import { messageOf } from '../../services/messageOf'
+import { markJournalUploaded } from '../../services/project/journal/uploadJournal'
+import { withStashedUpload } from '../../services/project/journal/uploadStashed'
 import { pendingMediaId, sendMedia } from '../../services/project/uploads/sendMedia'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import { scrubErrorMessage } from '../../services/scrubErrorMessage'
@@ -67,8 +70,17 @@ export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFi
     isRunning = false
   }
 
-  async function uploadDeviceClip({ id, url, name, mimeType }: CloudUploadItem): Promise<void> {
+  /** The journal may owe the cloud the same file: one of the two sends it, and both know the outcome. */
+  const uploadDeviceClip = (item: CloudUploadItem) =>
+    withStashedUpload(grantOf(item), async fileId => {
+      if (fileId) session.completeMediaUpload(item.id, fileId)
+      else await sendDeviceClip(item)
+    })
+
+  async function sendDeviceClip(item: CloudUploadItem): Promise<void> {
+    const { id, url, name, mimeType } = item
     let bytes: Blob
+    let lastModified: number | undefined
     try {
       const answer = await fetch(playableUrl(url))
       if (!answer.ok) {
@@ -78,11 +90,17 @@ export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFi
         )
       }
       bytes = await answer.blob()
+      lastModified = Date.parse(answer.headers.get('last-modified') ?? '') || undefined
     } catch (error) {
-      return session.failMediaUpload(id, error instanceof Error ? error.message : String(error))
+      return session.failMediaUpload(id, messageOf(error))
     }
     const type = mimeType || bytes.type || 'application/octet-stream'
-    await send(id, new File([bytes], name, { type }))
+    // With its own date, the next start of the application recognises an upload that was broken off.
+    const file = new File([bytes], name, { type, lastModified })
+    await send(id, file, () => {
+      const fileId = session.realIdFor(id)
+      if (fileId) markJournalUploaded(grantOf(item), fileId)
+    })
   }
 
   // ---- Files of the workspace ----
@@ -99,13 +117,15 @@ export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFi
     notify(`Removed it from the project, but the file could not be deleted — ${why}`, 'warning')
   }
 
-  function revealCloudFile(): void {
-    useAppDialogs().requestFiles()
+  function revealCloudFile(fileId: string): void {
+    useFileReveal().requestReveal(fileId)
     session.minimized.value = true
   }
 
   return { replaceClipSource, uploadToCloud, deleteWorkspaceFile, revealCloudFile }
 }
+
+const grantOf = ({ id }: CloudUploadItem) => id.replace(/^local:/, '')
 
 function chooseOneFile(accept: string): Promise<File | null> {
   const input = Object.assign(document.createElement('input'), { type: 'file', accept })

@@ -7,7 +7,7 @@ type Part = keyof LayerEffects
 type OrNone<T> = T | null | undefined
 
 /** The parts in the order in which they are listed and drawn. */
-export const LAYER_EFFECT_PARTS: readonly { key: Part; label: string }[] = [
+const LAYER_EFFECT_PARTS: readonly { key: Part; label: string }[] = [
   { key: 'dropShadow', label: 'Shadow' },
   { key: 'innerShadow', label: 'Inner shadow' },
   { key: 'outerGlow', label: 'Glow' },

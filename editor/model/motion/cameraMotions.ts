@@ -21,6 +21,8 @@ interface Stage {
   lengthMs: number
   /** The scale at a zoom factor; a main picture only ever zooms in to it. */
   zoom: (factor: number) => number
+  /** The scale at which the picture leaves no bars in the frame. */
+  cover: number
 }
 
 /** A point of the motion: time as a part of the whole, place relative to where the clip lies. */
@@ -58,9 +60,9 @@ const motions: Record<string, (stage: Stage) => Step[]> = {
     { at: Math.min(0.25, 900 / lengthMs), scale: zoom(1.14) },
     { at: 1, scale: zoom(1.14) },
   ],
-  'ken-burns': ({ zoom }) => [
-    { at: 0, dx: -1.5, dy: -1, scale: zoom(1.03), easing: 'ease-in-out' },
-    { at: 1, dx: 1.5, dy: 1, scale: zoom(1.14) },
+  'ken-burns': ({ zoom, cover }) => [
+    { at: 0, dx: -1.5, dy: -1, scale: zoom(1.03 * cover), easing: 'ease-in-out' },
+    { at: 1, dx: 1.5, dy: 1, scale: zoom(1.14 * cover) },
   ],
   sway: ({ zoom }) =>
     times(9, i => ({
@@ -77,16 +79,52 @@ export function motionPresetKeyframes(
   clipMs: number,
   base: ClipTransform,
   isMain: boolean,
+  cover = 1,
 ): Keyframe[] {
   const motion = Object.hasOwn(motions, key) ? motions[key] : undefined
   if (!motion) return []
   const lengthMs = Math.max(SHORTEST_MOTION_MS, Math.round(clipMs))
   const zoom = (factor: number) => (isMain ? Math.max(base.scale, factor) : base.scale * factor)
-  return motion({ lengthMs, zoom }).map(({ at, dx = 0, dy = 0, scale, easing = 'linear' }) => ({
+  return motion({ lengthMs, zoom, cover }).map(({ at, dx = 0, dy = 0, scale, easing = 'linear' }) => ({
     atMs: clamp(Math.round(at * lengthMs), 0, lengthMs),
     xPct: base.xPct + dx,
     yPct: base.yPct + dy,
     scale: Math.max(isMain ? 1 : 0.02, scale),
     easing,
   }))
+}
+
+const ORIGIN: ClipTransform = { xPct: 50, yPct: 50, scale: 1 }
+
+/**
+ * A camera motion lasts as long as its clip. Answers its keyframes for another length of the clip, and null for
+ * keyframes that are no such motion or were moved since.
+ */
+export function motionForLength(
+  keyframes: readonly Keyframe[],
+  fromMs: number,
+  toMs: number,
+): Keyframe[] | null {
+  const path = (key: string, lengthMs: number) => motionPresetKeyframes(key, lengthMs, ORIGIN, true)
+  const key = Object.keys(motions).find(name => isSamePath(keyframes, path(name, fromMs)))
+  if (!key) return null
+  const stretched = path(key, toMs)
+  return keyframes.map((keyframe, i) => ({ ...keyframe, atMs: stretched[i]?.atMs ?? keyframe.atMs }))
+}
+
+/** Whether both go the same way at the same times, wherever they begin. */
+function isSamePath(some: readonly Keyframe[], others: readonly Keyframe[]): boolean {
+  const stepsOf = (keyframes: readonly Keyframe[]) =>
+    keyframes.map(({ atMs, xPct = 0, yPct = 0 }) => [
+      atMs,
+      xPct - (keyframes[0]?.xPct ?? 0),
+      yPct - (keyframes[0]?.yPct ?? 0),
+    ])
+  const expected = stepsOf(others).flat()
+  return (
+    some.length === others.length &&
+    stepsOf(some)
+      .flat()
+      .every((value, i) => Math.abs(value - (expected[i] ?? NaN)) <= 1e-3)
+  )
 }

@@ -1,3 +1,4 @@
+import { KEYFRAME_MIN_GAP_MS } from '../limits'
 import { lerp } from '../numbers'
 import type { EditorClip, Easing, Keyframe } from '../types'
 import { applyEasing, sampleCustomEasing, type EasingTable } from './easing'
@@ -34,6 +35,11 @@ export function hasOwnChannelEasing(keyframe: Keyframe, channel: string): boolea
 export function easeChannel(keyframe: Keyframe | undefined, channel: string, t: number): number {
   const { easing, curve } = channelEasing(keyframe, channel)
   return applyEasing(easing, t, curve)
+}
+
+/** The keyframe that an edit at a clip-relative time means. */
+export function keyframeNear(clip: Keyed, clipMs: number): Keyframe | undefined {
+  return clip.keyframes?.find(({ atMs }) => Math.abs(atMs - clipMs) < KEYFRAME_MIN_GAP_MS)
 }
 
 /** The segment around a time in a list of keyframes that all key the wanted field, in time order. */

@@ -3,7 +3,11 @@ import { NO_LENGTH_LIMIT } from '../media'
 import { clipOf, compWith, layout, linkedPair } from '../testing/sampleComp'
 
 const media = (durationMs: number) => ({
-  ...{ orgFileId: 'new', srcUrl: 'https://media/new', mimeType: 'video/mp4', label: 'New', durationMs },
+  orgFileId: 'new',
+  srcUrl: 'https://media/new',
+  mimeType: 'video/mp4',
+  label: 'New',
+  durationMs,
 })
 const twoOn = (letter: string) => [
   { id: `${letter}1`, startMs: 0, durationMs: 2000 },
@@ -84,14 +88,14 @@ describe('the magnetic main track', () => {
     expect(comp.mainGapCount()).toBe(gaps)
   })
 
-  test('closes up when a clip is removed, but not when the selection is', () => {
+  test('closes up when a clip or the selection is removed', () => {
     const comp = compWith([...linkedPair('1', 0, 1000), ...linkedPair('2', 1000, 1000)], { snapMode: true })
     comp.removeClip('M1')
     expect([layout(comp, 'M'), clipOf(comp, 'A2').startMs]).toEqual([['M2 0–1000'], 0])
     comp.undo()
     comp.setSelection(['M1'])
     comp.removeSelectedClips()
-    expect(layout(comp, 'M')).toEqual(['M2 1000–2000'])
+    expect(layout(comp, 'M')).toEqual(['M2 0–1000'])
   })
 
   test('sound that would begin before 0 loses its head instead of playing late', () => {

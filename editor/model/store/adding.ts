@@ -2,9 +2,10 @@ import { clipEndMs, isAudioMime, isImageMime, NO_LENGTH_LIMIT } from '../media'
 import { shapePreset } from '../shapes'
 import { textPreset } from '../text/textPresets'
 import type { EditorClip, EditorTrack, MediaItem, SourceType } from '../types'
-import { DEFAULT_STILL_MS } from '../limits'
+import { DEFAULT_STILL_MS, MIN_CLIP_MS } from '../limits'
+import { clamp } from '../numbers'
 import { copyOf } from './copies'
-import { canAddLayer, insertLayer, isLinkedElsewhere, repairOverlaps } from './layers'
+import { canAddLayer, insertLayer, isLinkedElsewhere, settleLayers } from './layers'
 import {
   AI_VIDEO_MS,
   animateLength,
@@ -22,6 +23,19 @@ const CENTRED = { xPct: 50, yPct: 50, scale: 1 }
 
 /** Clips nearer than this continue each other. */
 const NEIGHBOUR_GAP_MS = 40
+
+/** What of a source is laid on the timeline; all of it when nothing is said. */
+export interface SourcePart {
+  inMs?: number
+  durationMs?: number
+}
+
+function takePart(clip: EditorClip, { inMs = 0, durationMs }: SourcePart): void {
+  const sourceMs = clip.srcDurationMs ?? NO_LENGTH_LIMIT
+  clip.inMs = clamp(Math.round(inMs) || 0, 0, Math.max(0, sourceMs - MIN_CLIP_MS))
+  const leftMs = sourceMs - clip.inMs
+  clip.durationMs = Math.max(MIN_CLIP_MS, Math.min(Math.round(durationMs ?? clip.durationMs), leftMs))
+}
 
 export function addEdits(state: StoreState) {
   const { composition, history, selection } = state
@@ -75,7 +89,7 @@ export function addEdits(state: StoreState) {
     return startMs
   }
 
-  /** Puts a block on a layer's first free place, without moving anything. */
+  /** Puts a block on a layer's first free place. */
   function addBlock(
     trackId: string,
     sourceType: SourceType,
@@ -88,7 +102,9 @@ export function addEdits(state: StoreState) {
       atMs === undefined ? endOfLast(clips) : askedTime(atMs),
       fields.durationMs,
     )
-    return addAndSelect(newClip(trackId, sourceType, { startMs, ...fields }))
+    const added = addAndSelect(newClip(trackId, sourceType, { startMs, ...fields }))
+    settleLayers(state)
+    return added
   }
 
   function ownsItsSound(clip: EditorClip): boolean {
@@ -102,14 +118,15 @@ export function addEdits(state: StoreState) {
   return {
     ownsItsSound,
 
-    addFileClip(trackId: string, media: MediaItem, atMs?: number): EditorClip {
+    addFileClip(trackId: string, media: MediaItem, atMs?: number, part: SourcePart = {}): EditorClip {
       history.record()
       const clip = fileClip(trackId, media, 0)
+      takePart(clip, part)
       if (media.hasAudio === false) clip.hasAudio = false
       const askedMs = atMs === undefined ? endOfLast(state.clipsOf(trackId)) : askedTime(atMs)
       clip.startMs = insertPosition(trackId, askedMs, clip.durationMs)
       const added = addAndSelect(clip)
-      repairOverlaps(state)
+      settleLayers(state)
       return added
     },
 
@@ -208,8 +225,18 @@ export function addEdits(state: StoreState) {
       const { speed, speedCurve, reversed, eq } = clip
       const { fadeInMs, fadeOutMs, fadeInCurve, fadeOutCurve } = clip
       const sound = newClip(track.id, 'file', {
-        ...{ orgFileId, srcUrl, mimeType, srcDurationMs, startMs, durationMs, inMs, volume },
-        ...{ speed, speedCurve, reversed, eq },
+        orgFileId,
+        srcUrl,
+        mimeType,
+        srcDurationMs,
+        startMs,
+        durationMs,
+        inMs,
+        volume,
+        speed,
+        speedCurve,
+        reversed,
+        eq,
         ...(fadeInMs && { fadeInMs, fadeInCurve }),
         ...(fadeOutMs && { fadeOutMs, fadeOutCurve }),
         label: `${clip.label || 'Clip'} audio`,

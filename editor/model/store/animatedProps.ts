@@ -1,4 +1,4 @@
-import { channelAt, opacityAt } from '../motion/keyframes'
+import { channelAt, keyframeNear, opacityAt } from '../motion/keyframes'
 import { transformAt } from '../motion/transform'
 import { clamp } from '../numbers'
 import { flatEq, isFlatEq } from '../sound/eq'
@@ -8,7 +8,7 @@ import { editKey, type clipValueEdits } from './clipValues'
 import { assignFields, copyOf } from './copies'
 import type { keyframeEdits } from './keyframeEdits'
 import type { StoreState } from './state'
-import { clipTime, keyframeNear, volumeAt } from './valuesAt'
+import { clipTime, volumeAt } from './valuesAt'
 
 const MOVABLE = ['xPct', 'yPct', 'scale', 'rotateDeg', 'opacity', 'fontSizePct', 'volume'] as const
 type Movable = (typeof MOVABLE)[number]

@@ -81,7 +81,10 @@ describe('animations', () => {
     comp.updateAnimate(id, { html: '<p>', status: 'rendering' })
     comp.resolveAnimateRender(id, { ...result, alpha: true })
     expect(clipOf(comp, id)).toMatchObject({
-      ...{ sourceType: 'file', durationMs: 4000, alphaVideo: true, label: 'Animation' },
+      sourceType: 'file',
+      durationMs: 4000,
+      alphaVideo: true,
+      label: 'Animation',
       animate: { status: 'ready', renderedHtml: '<p>', renders: 1 },
     })
     comp.setAnimateDuration(id, 70_000)

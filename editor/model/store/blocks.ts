@@ -10,10 +10,10 @@ import type {
   VoiceBlock,
 } from '../types'
 import { assignFields } from './copies'
-import { repairOverlaps } from './layers'
+import { settleLayers } from './layers'
 import { changeEverywhere } from './mediaFacts'
 import { animateLength, knownLength } from './newClips'
-import { neighborLimits } from './placing'
+import { roomFor } from './placing'
 import type { StoreState } from './state'
 
 /** A file that a block received. */
@@ -74,7 +74,11 @@ export function blockEdits(state: StoreState) {
           const isImage = clip.sourceType === 'ai-image'
           const wasBlock = clip.sourceType === 'ai-video' || isImage
           assignFields(clip, {
-            ...{ sourceType: 'file', orgFileId, srcUrl, mimeType, ai: undefined },
+            sourceType: 'file',
+            orgFileId,
+            srcUrl,
+            mimeType,
+            ai: undefined,
             srcDurationMs: isImage ? NO_LENGTH_LIMIT : (knownLength(durationMs) ?? clip.durationMs),
             ...(wasBlock && { label: isImage ? 'AI image' : 'AI video' }),
           })
@@ -133,8 +137,8 @@ export function blockEdits(state: StoreState) {
         animate.status = animate.html ? 'ready' : 'empty'
       }
       animate.durationMs = durationMs
-      const { nextStartMs } = neighborLimits(state.clipsOf(clip.trackId), clip)
-      clip.durationMs = Math.max(MIN_CLIP_MS, Math.min(durationMs, nextStartMs - clip.startMs))
+      clip.durationMs = Math.max(MIN_CLIP_MS, Math.min(durationMs, roomFor(state, clip)))
+      settleLayers(state)
     },
 
     resolveAnimateRender(clipId: string, file: ResultFile & { alpha?: boolean }): void {
@@ -149,7 +153,14 @@ export function blockEdits(state: StoreState) {
       const { orgFileId, srcUrl, mimeType = 'video/webm', alpha } = file
       const durationMs = knownLength(file.durationMs)
       assignFields(clip, {
-        ...{ sourceType: 'file', orgFileId, srcUrl, mimeType, inMs: 0, muted: true },
+        sourceType: 'file',
+        orgFileId,
+        srcUrl,
+        mimeType,
+        inMs: 0,
+        unresolved: undefined,
+        muted: true,
+        hasAudio: false,
         srcDurationMs: durationMs,
         durationMs: Math.min(clip.durationMs, durationMs ?? Infinity),
         alphaVideo: alpha ? true : undefined,
@@ -160,6 +171,7 @@ export function blockEdits(state: StoreState) {
         renderedAt: Date.now(),
         renders: animate.renders + 1,
       })
+      settleLayers(state)
     },
 
     setVoiceState(clipId: string, patch: Partial<VoiceBlock>): void {
@@ -180,11 +192,16 @@ export function blockEdits(state: StoreState) {
       const { orgFileId, srcUrl, mimeType = 'audio/mpeg' } = file
       const durationMs = knownLength(file.durationMs)
       assignFields(clip, {
-        ...{ sourceType: 'file', orgFileId, srcUrl, mimeType, voice: undefined, label: 'Voiceover' },
+        sourceType: 'file',
+        orgFileId,
+        srcUrl,
+        mimeType,
+        voice: undefined,
+        label: 'Voiceover',
         srcDurationMs: durationMs ?? clip.durationMs,
         ...(durationMs && { durationMs }),
       })
-      repairOverlaps(state)
+      settleLayers(state)
     },
   }
 }

@@ -16,6 +16,28 @@ describe('speed', () => {
     expect(clipOf(comp, 'A1')).toMatchObject({ durationMs: 6000, speed: 4000 / 6000 })
   })
 
+  test('on the magnetic layer all that follows makes way, and comes back with the speed', () => {
+    const comp = compWith(
+      [
+        ...linkedPair('1', 0, 4000),
+        ...linkedPair('2', 4000, 1000),
+        { id: 'A9', startMs: 5000, durationMs: 1000 },
+      ],
+      { snapMode: true },
+    )
+    const before = comp.snapshotForSave()
+    const slide = (...speeds: number[]) =>
+      comp.asOneStep(() => speeds.forEach(speed => comp.setClipSpeed('M1', speed)))
+    slide(0.25, 4, 1)
+    expect(comp.canUndo).toBe(false)
+    slide(0.25, 0.5)
+    expect(layout(comp, 'M')).toEqual(['M1 0–8000', 'M2 8000–9000'])
+    expect(layout(comp, 'A')).toEqual(['A1 0–8000', 'A9 8000–9000'])
+    expect(clipOf(comp, 'A2').startMs).toBe(8000)
+    comp.undo()
+    expect(comp.snapshotForSave()).toEqual(before)
+  })
+
   test('a ramp is sped up until it fits, and taking it away keeps the footage', () => {
     const comp = compWith([...linkedPair('1', 0, 4000), { id: 'M2', startMs: 4000, durationMs: 1000 }])
     const slow = {
@@ -70,6 +92,25 @@ test('look effects: four at most, one of each type, none on text', () => {
   expect(comp.applyMotionPreset('M1', 'pulse')).toBe(true)
 })
 
+test('a drift over a photo leaves no bars beside it and lasts as long as the clip', () => {
+  const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 4000, mimeType: 'image/jpeg' }])
+  const drift = () => clipOf(comp, 'M1').keyframes?.map(({ atMs, scale }) => [atMs, scale])
+  comp.applyMotionPreset('M1', 'ken-burns', 4 / 3)
+  const [from = 0, to = 0] = [1.03, 1.14].map(zoom => (zoom * 16) / 9 / (4 / 3))
+  expect(drift()).toEqual([
+    [0, expect.closeTo(from)],
+    [4000, expect.closeTo(to)],
+  ])
+  comp.trimClip('M1', 'end', 2000)
+  expect(drift()?.[1]?.[0]).toBe(6000)
+  comp.trimClip('M1', 'start', 1000)
+  expect(drift()?.map(([atMs]) => atMs)).toEqual([0, 5000])
+
+  comp.moveKeyframe('M1', 5000, 3000) // somebody's own timing from here on
+  comp.trimClip('M1', 'end', 1000)
+  expect(drift()?.map(([atMs]) => atMs)).toEqual([0, 3000])
+})
+
 describe('keyframes', () => {
   const at = (atMs: number, fields: Partial<Keyframe> = {}): Keyframe => ({
     atMs,
@@ -105,6 +146,27 @@ describe('keyframes', () => {
     expect(comp.canUndo).toBe(false)
     comp.removeKeyframe('V1', 35)
     expect(times(comp)).toBeUndefined()
+  })
+
+  test('a recording goes along with its keyframe and ends with it', () => {
+    const endings: ((comp: ReturnType<typeof moving>) => void)[] = [
+      comp => comp.clearKeyframes('V1'),
+      comp => comp.removeKeyframe('V1', 700),
+      comp => comp.removeClip('V1'),
+      comp => comp.selectClip(null),
+      comp => {
+        while (comp.canUndo) comp.undo()
+      },
+    ]
+    for (const end of endings) {
+      const comp = moving([at(0)])
+      comp.addKeyframe('V1', 1500)
+      comp.recordKeyframe('V1', 500)
+      comp.moveKeyframe('V1', 500, 700)
+      expect(comp.kfEdit).toEqual({ clipId: 'V1', atMs: 700, recording: true })
+      end(comp)
+      expect(comp.kfEdit).toBeNull()
+    }
   })
 
   test('a channel keyed for the first time starts from the value the clip had', () => {
@@ -254,7 +316,12 @@ describe('timed effects', () => {
 test('a renderer gets what is seen and heard', () => {
   const comp = compWith([
     {
-      ...{ id: 'M1', startMs: 0.4, durationMs: 999.6, fadeInMs: 700, fadeOutMs: 600, linkGroupId: 'l' },
+      id: 'M1',
+      startMs: 0.4,
+      durationMs: 999.6,
+      fadeInMs: 700,
+      fadeOutMs: 600,
+      linkGroupId: 'l',
       keyframes: [
         { atMs: 0, easing: 'custom', curve: { x1: 0, y1: 0, x2: 1, y2: 1 }, hold: ['opacity'] },
         { atMs: 1020, easing: 'linear' },

@@ -14,6 +14,7 @@ import type {
   LookEffect,
 } from '../types'
 import { assignFields } from './copies'
+import { settleLayers } from './layers'
 import type { StepOption } from './options'
 import type { StoreState } from './state'
 
@@ -54,6 +55,7 @@ export function clipValueEdits(state: StoreState) {
       const { durationMs, ...fields } = soundFields(patch)
       assignFields(clip, fields)
       if (durationMs !== undefined) clip.durationMs = Math.max(MIN_CLIP_MS, durationMs)
+      if (durationMs !== undefined || fields.startMs !== undefined) settleLayers(state)
     },
 
     updateText(clipId: string, patch: Partial<ClipText>, options: StepOption = {}): void {
@@ -128,12 +130,15 @@ export function clipValueEdits(state: StoreState) {
       for (const clip of clips) setEffects(clip, effects.slice(0, MAX_LOOK_EFFECTS))
     },
 
-    applyMotionPreset(clipId: string, presetKey: string): boolean {
+    applyMotionPreset(clipId: string, presetKey: string, pictureAspect?: number): boolean {
       const clip = state.clip(clipId)
       if (!clip || clip.text) return false
       const isMain = state.isMainClip(clip)
       const base = clip.transform ?? defaultTransform(isMain)
-      const keyframes = motionPresetKeyframes(presetKey, clip.durationMs, base, isMain)
+      const { width, height } = state.composition
+      const toFrame = pictureAspect ? (pictureAspect * height) / width : 1
+      const cover = isMain ? Math.max(toFrame, 1 / toFrame) : 1
+      const keyframes = motionPresetKeyframes(presetKey, clip.durationMs, base, isMain, cover)
       if (keyframes.length === 0) return false
       history.record()
       clip.keyframes = keyframes

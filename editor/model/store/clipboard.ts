@@ -1,7 +1,7 @@
 import { clipEndMs, makeId } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
 import { copyOf } from './copies'
-import { insertLayer, sweepAutoLayers } from './layers'
+import { insertLayer, settleLayers, sweepAutoLayers } from './layers'
 import { duplicateOf } from './newClips'
 import { askedTime, firstFreeStart, isFree } from './placing'
 import type { StoreState } from './state'
@@ -97,6 +97,7 @@ export function clipboardEdits(state: StoreState) {
       if (compoundId) clip.compoundId = newCompound(compoundId)
       return [state.insert(clip).id]
     })
+    settleLayers(state)
     sweepAutoLayers(state)
     selection.set(ids)
     return ids

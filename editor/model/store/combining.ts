@@ -93,7 +93,11 @@ export function combineEdits(state: StoreState) {
       }
       history.record()
       assignFields(clip, {
-        ...{ orgFileId, srcUrl, mimeType, inMs: 0, slot: undefined },
+        orgFileId,
+        srcUrl,
+        mimeType,
+        inMs: 0,
+        slot: undefined,
         srcDurationMs: sourceLengthOf(media),
         label: label || slot.label,
       })

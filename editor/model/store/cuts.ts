@@ -1,5 +1,6 @@
 import { toRaw } from 'vue'
 import { fitFxSpan } from '../fx/span'
+import { motionForLength } from '../motion/cameraMotions'
 import { clamp, lerp, times } from '../numbers'
 import { normalizeSpeedCurve, sourceOffsetAt, speedAt } from '../timing/speed'
 import type { EditorClip, FxSpan, Keyframe, SpeedCurve } from '../types'
@@ -9,7 +10,7 @@ import { duplicateOf } from './newClips'
 const SMOOTH_STEPS = 24
 
 /** The part of a speed ramp between two positions, stretched over the whole of a new clip. */
-export function cutSpeedCurve(curve: SpeedCurve, from: number, to: number): SpeedCurve {
+function cutSpeedCurve(curve: SpeedCurve, from: number, to: number): SpeedCurve {
   if (from <= 0 && to >= 1) return curve
   const { points, smooth } = normalizeSpeedCurve(curve)
   const inside = points.map(({ atPct }) => atPct).filter(atPct => atPct > from && atPct < to)
@@ -49,6 +50,14 @@ export function shiftKeyframes(clip: EditorClip, byMs: number): void {
     clip,
     shifted?.filter(({ atMs }) => atMs >= 0),
   )
+}
+
+/** For changes of a clip's length: a camera motion goes on lasting as long as the clip. */
+export function withItsMotion(clip: EditorClip, resize: () => void): void {
+  const { keyframes = [], durationMs } = clip
+  resize()
+  const motion = motionForLength(keyframes, durationMs, clip.durationMs)
+  if (motion) setKeyframes(clip, motion)
 }
 
 /** In start order. */

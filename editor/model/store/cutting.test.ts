@@ -161,14 +161,12 @@ describe('splitting', () => {
   test('shares out fades, keyframes, timed effects and the transition', () => {
     const comp = compWith([
       {
-        ...{
-          id: 'M1',
-          startMs: 1000,
-          durationMs: 2000,
-          fadeInMs: 1500,
-          fadeOutMs: 300,
-          fadeInCurve: 'logistic',
-        },
+        id: 'M1',
+        startMs: 1000,
+        durationMs: 2000,
+        fadeInMs: 1500,
+        fadeOutMs: 300,
+        fadeInCurve: 'logistic',
         transitionAfter: { type: 'fade', durationMs: 400 },
         keyframes: [500, 1000, 1500].map(atMs => ({ atMs, easing: 'linear' as const })),
         fx: [
@@ -179,12 +177,18 @@ describe('splitting', () => {
     ])
     const right = comp.splitAtPlayhead(2000, 'M1')
     expect(clipOf(comp, 'M1')).toMatchObject({
-      ...{ durationMs: 1000, fadeInMs: 1000, fadeInCurve: 'logistic', transitionAfter: null },
+      durationMs: 1000,
+      fadeInMs: 1000,
+      fadeInCurve: 'logistic',
+      transitionAfter: null,
       keyframes: [{ atMs: 500 }],
       fx: [{ id: 'early', startMs: 500, durationMs: 500 }],
     })
     expect(right).toMatchObject({
-      ...{ startMs: 2000, durationMs: 1000, inMs: 1000, fadeOutMs: 300 },
+      startMs: 2000,
+      durationMs: 1000,
+      inMs: 1000,
+      fadeOutMs: 300,
       transitionAfter: { type: 'fade' },
       keyframes: [{ atMs: 0 }, { atMs: 500 }],
       fx: [{ type: 'snow', startMs: 0, durationMs: 400 }],

@@ -176,7 +176,9 @@ function planReorder(
 
   const plan = emptyPlan()
   plan.moves = moving.map(clip => ({
-    ...{ id: clip.id, trackId: clip.trackId, spawnKey: null },
+    id: clip.id,
+    trackId: clip.trackId,
+    spawnKey: null,
     ...(starts.has(clip.id)
       ? { startMs: startOf(clip) }
       : placed(clip, clip.startMs + shiftOf(leaderOf(clip)))),
@@ -216,9 +218,19 @@ function clipsTouching({ scene, movingIds }: Drag, atMs: number): string[] {
     .map(({ id }) => id)
 }
 
-/** The target that an edge of the held clip snaps to, with the delta that brings it there. */
-function findSnap(drag: Drag, deltaMs: number): { latch: SnapLatch; deltaMs: number } | null {
-  const { scene, options, movingIds, anchor, lowestMs } = drag
+/** The edges of a clip, or the one that is dragged alone. */
+export type SnapEdges = readonly { edge: SnapLatch['edge']; atMs: number }[]
+
+export const deltaToSnap = ({ at, edge }: SnapLatch, edges: SnapEdges) =>
+  at - (edges.find(one => one.edge === edge)?.atMs ?? at)
+
+/** The target that an edge snaps to when it is dragged by a delta. */
+export function findSnap(
+  edges: SnapEdges,
+  deltaMs: number,
+  others: readonly EditorClip[],
+  options: DragOptions,
+): SnapLatch | null {
   const {
     snapEnabled,
     snapTolMs = 0,
@@ -228,36 +240,35 @@ function findSnap(drag: Drag, deltaMs: number): { latch: SnapLatch; deltaMs: num
     playheadMs = 0,
   } = options
   if (!snapEnabled || snapTolMs <= 0) return null
-  const edges = [
-    { edge: 'start', atMs: anchor.startMs },
-    { edge: 'end', atMs: clipEndMs(anchor) },
-  ] as const
-  const deltaTo = ({ at, edge }: SnapLatch) => at - (edge === 'start' ? anchor.startMs : clipEndMs(anchor))
+  if (snapLatch && Math.abs(deltaToSnap(snapLatch, edges) - deltaMs) <= Math.max(0, snapReleaseMs)) {
+    return snapLatch
+  }
 
+  const targets = [0, playheadMs, ...others.flatMap(clip => [clip.startMs, clipEndMs(clip)])]
   let best: { latch: SnapLatch; distanceMs: number } | null = null
-  if (snapLatch && Math.abs(deltaTo(snapLatch) - deltaMs) <= Math.max(0, snapReleaseMs)) {
-    best = { latch: snapLatch, distanceMs: 0 }
-  } else {
-    const tryTarget = (at: number) => {
-      for (const { edge, atMs } of edges) {
-        const distanceMs = Math.abs(at - atMs - deltaMs)
-        if (distanceMs > snapTolMs || (best && distanceMs >= best.distanceMs)) continue
-        // A target that the drag is moving away from does not catch it.
-        if (prevDeltaMs !== undefined && distanceMs > Math.abs(at - atMs - prevDeltaMs)) continue
-        best = { latch: { at, edge }, distanceMs }
-      }
-    }
-    tryTarget(0)
-    tryTarget(playheadMs)
-    for (const clip of scene.clips) {
-      if (movingIds.has(clip.id)) continue
-      tryTarget(clip.startMs)
-      tryTarget(clipEndMs(clip))
+  for (const at of targets) {
+    for (const { edge, atMs } of edges) {
+      const distanceMs = Math.abs(at - atMs - deltaMs)
+      if (distanceMs > snapTolMs || (best && distanceMs >= best.distanceMs)) continue
+      // A target that the drag is moving away from does not catch it.
+      if (prevDeltaMs !== undefined && distanceMs > Math.abs(at - atMs - prevDeltaMs)) continue
+      best = { latch: { at, edge }, distanceMs }
     }
   }
-  if (!best) return null
-  const { latch } = best
-  return deltaTo(latch) >= lowestMs ? { latch, deltaMs: deltaTo(latch) } : null
+  return best?.latch ?? null
+}
+
+/** Where the held clip snaps to, with the delta that brings it there. */
+function snapOfHeld(drag: Drag, deltaMs: number): { latch: SnapLatch; deltaMs: number } | null {
+  const { scene, options, movingIds, anchor, lowestMs } = drag
+  const edges: SnapEdges = [
+    { edge: 'start', atMs: anchor.startMs },
+    { edge: 'end', atMs: clipEndMs(anchor) },
+  ]
+  const others = scene.clips.filter(({ id }) => !movingIds.has(id))
+  const latch = findSnap(edges, deltaMs, others, options)
+  const snappedMs = latch && deltaToSnap(latch, edges)
+  return latch && snappedMs !== null && snappedMs >= lowestMs ? { latch, deltaMs: snappedMs } : null
 }
 
 /** A delta that ends a collision, and the edge it stops at. */
@@ -274,7 +285,7 @@ function planPlacement(drag: Drag, rawDeltaMs: number): DragPlan {
     plan.snapClipIds = clipsTouching(drag, atMs)
   }
 
-  const snap = findSnap(drag, rawDeltaMs)
+  const snap = snapOfHeld(drag, rawDeltaMs)
   let deltaMs = snap?.deltaMs ?? rawDeltaMs
   if (snap) {
     plan.snapLatch = snap.latch

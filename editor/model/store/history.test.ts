@@ -81,6 +81,15 @@ describe('a gesture', () => {
     expect([comp.canUndo, comp.canRedo]).toEqual([false, true])
   })
 
+  test('that ends where it began is no step, whatever fields it has left behind', () => {
+    comp.beginGesture()
+    for (const part of [0.37, 3.3, 1]) comp.setClipSpeed('M1', part)
+    for (const ms of [300, 0]) comp.setClipFade('M1', 'in', ms)
+    for (const scale of [2, 1]) comp.setClipTransform('M1', { scale })
+    comp.endGesture()
+    expect(comp.canUndo).toBe(false)
+  })
+
   test('that is cancelled leaves no trace', () => {
     comp.selectClip('M2')
     const before = comp.snapshotForSave()
@@ -236,6 +245,14 @@ describe('selection', () => {
     expect([comp.selectedClipIds, comp.selectedClipId]).toEqual([['M1', 'M2'], 'M1'])
     comp.selectClip('M2', true)
     expect(comp.selectedClipId).toBeNull()
+  })
+
+  test('what is gone is not selected, also when undo brings it back', () => {
+    comp.setSelection(['M1', 'T1', 'M2'])
+    comp.removeClip('M1')
+    expect([comp.selectedClipIds, comp.selectedClipId]).toEqual([['T1', 'M2'], 'M2'])
+    comp.undo()
+    expect(comp.selectedClipIds).toEqual(['T1', 'M2'])
   })
 
   test('undo drops a primary clip that is gone', () => {

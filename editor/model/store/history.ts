@@ -1,9 +1,9 @@
 import { shallowReactive } from 'vue'
 import type { EditorClip } from '../types'
-import { copyOf } from './copies'
+import { copyOf, sameContent } from './copies'
 import { sameState, type Snapshot } from './snapshots'
 
-export const MAX_UNDO_STEPS = 100
+const MAX_UNDO_STEPS = 100
 /** More steps than this in one gesture mean that whoever read the depth has forgotten to fold them. */
 const MAX_HELD_STEPS = 5000
 const COALESCE_MS = 500
@@ -11,6 +11,8 @@ const COALESCE_MS = 500
 interface HistorySubject {
   take(): Snapshot
   apply(snapshot: Snapshot): void
+  /** Puts in order what a gesture left for its end. */
+  settle(): void
   /** Remembers what snapshots leave out; the answer puts it back. */
   rememberRest(): () => void
 }
@@ -56,11 +58,21 @@ export function createHistory(subject: HistorySubject) {
     settled()
   }
 
-  function pushIfChanged(before: Snapshot): void {
-    if (sameState(before, subject.take())) return
+  /** Whether nothing has changed since. Fields that a control left behind at their usual values are taken away. */
+  function isBackAt(before: Snapshot): boolean {
+    const now = subject.take()
+    if (!sameState(before, now)) return false
+    if (!sameContent(before, now)) subject.apply(before)
+    return true
+  }
+
+  /** Answers whether anything had changed. */
+  function pushIfChanged(before: Snapshot): boolean {
+    if (isBackAt(before)) return false
     const last = undoSteps.at(-1)
     if (last && sameState(last, before)) undoSteps.pop() // the caller has recorded it already
     push(before)
+    return true
   }
 
   /** Makes a step of live writes that nobody has committed yet. */
@@ -99,7 +111,7 @@ export function createHistory(subject: HistorySubject) {
   function end(): void {
     const gesture = gestures.pop()
     forgetLastEdit()
-    if (gesture && gestures.length === 0) pushIfChanged(gesture.before)
+    if (gesture && gestures.length === 0 && pushIfChanged(gesture.before)) subject.settle()
   }
 
   function cancel(): void {
@@ -167,6 +179,8 @@ export function createHistory(subject: HistorySubject) {
       forgetLastEdit()
       commitLiveEdit()
       undoSteps = undoSteps.slice(0, depth + 1)
+      const folded = undoSteps[depth]
+      if (folded && isBackAt(folded)) undoSteps.pop()
       if (heldDepth !== null && depth <= heldDepth) heldDepth = null
       settled()
     },

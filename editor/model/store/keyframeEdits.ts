@@ -4,7 +4,7 @@ import { GRADE_DEFAULTS, isNeutralGrade } from '../look/grade'
 import { layerEffectsAt } from '../look/layerEffects'
 import { shapeStyleAt, shapeStyleOf } from '../look/shapeStyle'
 import { EASING_BEZIERS, normalizeBezier } from '../motion/easing'
-import { channelAt, opacityAt } from '../motion/keyframes'
+import { channelAt, keyframeNear, opacityAt } from '../motion/keyframes'
 import { clampTransform, defaultTransform, transformAt } from '../motion/transform'
 import { clamp } from '../numbers'
 import { flatEq } from '../sound/eq'
@@ -24,7 +24,7 @@ import { assignFields, copyOf } from './copies'
 import { setKeyframes } from './cuts'
 import type { StepOption } from './options'
 import type { StoreState } from './state'
-import { clipTime, eqAt, frameAt, gradeAt, keyframeNear, volumeAt } from './valuesAt'
+import { clipTime, eqAt, frameAt, gradeAt, volumeAt } from './valuesAt'
 
 type SeededChannel = 'color' | 'gradient' | 'effects' | 'shape' | 'volume' | 'eq'
 
@@ -37,7 +37,7 @@ function inTimeOrder(keyframes: readonly Keyframe[]): Keyframe[] {
 }
 
 /** Every value that the clip's keyframes hold, as it is at a time. */
-export function sampleValues(clip: EditorClip, clipMs: number, isMain: boolean): Keyframe {
+function sampleValues(clip: EditorClip, clipMs: number, isMain: boolean): Keyframe {
   const isKeyed = (channel: keyof Keyframe) =>
     clip.keyframes?.some(keyframe => keyframe[channel] !== undefined) ?? false
   const moved = (channel: 'xPct' | 'yPct' | 'rotateDeg' | 'fontSizePct') =>
@@ -192,7 +192,7 @@ export function keyframeEdits(state: StoreState, values: ReturnType<typeof clipV
       const model = replaced ?? others.findLast(keyframe => keyframe.atMs < clipMs)
       if (model) assignFields(sample, { easing: model.easing, curve: model.curve, eases: model.eases })
       setKeyframes(clip, inTimeOrder([...others, sample]))
-      selection.kfEdit.value = { clipId, atMs: clipMs }
+      selection.aimAt(clipId, clipMs)
       return keyframeNear(clip, clipMs) ?? null
     },
 
@@ -231,8 +231,11 @@ export function keyframeEdits(state: StoreState, values: ReturnType<typeof clipV
       const target = Math.round(clamp(toMs, earliest, latest))
       if (latest < earliest || target === keyframe.atMs) return keyframe.atMs
       if (options.snapshot !== false) history.record()
+      const edit = selection.kfEdit.value
+      const isEdited = edit?.clipId === clipId && keyframeNear(clip, edit.atMs) === keyframe
       keyframe.atMs = target
       setKeyframes(clip, keyframes)
+      if (isEdited) selection.kfEdit.value = { ...edit, atMs: target }
       return target
     },
 

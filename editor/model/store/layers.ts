@@ -2,7 +2,7 @@ import { toRaw } from 'vue'
 import { MAX_LAYERS_PER_KIND, TRACK_HEIGHTS } from '../limits'
 import { clipEndMs, makeId } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
-import { isFree } from './placing'
+import { isFree, packMainTrack } from './placing'
 import type { StoreState } from './state'
 
 const KIND_WORDS: Record<TrackKind, string> = { video: 'Video', audio: 'Audio', text: 'Text' }
@@ -86,6 +86,15 @@ function repairLayer(state: StoreState, track: EditorTrack, withPartners: boolea
   return repaired
 }
 
+/**
+ * Ends every edit that changes where clips are or how long: while the magnet is on the main layer has no gaps,
+ * and nothing overlaps on any layer.
+ */
+export function settleLayers(state: StoreState): void {
+  if (state.composition.snapMode) packMainTrack(state)
+  repairOverlaps(state)
+}
+
 /** Moving what is linked can make new overlaps. Clips that chase each other round in circles are parted at last. */
 const MAX_REPAIRS = 8
 
@@ -93,7 +102,7 @@ const MAX_REPAIRS = 8
  * Ends overlaps on every layer: a clip that starts before its predecessor's end moves to that end. One that
  * is linked to another layer moves to a free layer instead, so that sound stays with its picture.
  */
-export function repairOverlaps(state: StoreState): void {
+function repairOverlaps(state: StoreState): void {
   for (let i = 0; i <= MAX_REPAIRS; i++) {
     const withPartners = i < MAX_REPAIRS
     const repaired = [...state.composition.tracks].filter(track => repairLayer(state, track, withPartners))

@@ -75,7 +75,8 @@ export function mediaFacts(state: StoreState) {
         : [clip]
       for (const user of sharing) {
         assignFields(user, {
-          ...{ orgFileId, srcUrl },
+          orgFileId,
+          srcUrl,
           ...(mimeType && { mimeType }),
           ...(label && { label }),
           hasAudio: media.hasAudio === false ? false : undefined,

@@ -3,8 +3,8 @@ import { isCut } from '../clipTransitions'
 import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack } from '../types'
 import { planDrag, type DragOptions, type DragPlan, type DragScene } from './dragPlan'
-import { canAddLayer, insertLayer, repairOverlaps, sweepAutoLayers } from './layers'
-import { packMainTrack, shiftClip } from './placing'
+import { canAddLayer, insertLayer, settleLayers, sweepAutoLayers } from './layers'
+import { shiftClip } from './placing'
 import type { StoreState } from './state'
 
 export function moveEdits(state: StoreState) {
@@ -93,9 +93,8 @@ export function moveEdits(state: StoreState) {
     })
     moved.forEach(dropLostTransition)
 
-    if (composition.snapMode) packMainTrack(state)
+    settleLayers(state)
     sweepAutoLayers(state)
-    repairOverlaps(state)
     return true
   }
 

@@ -30,7 +30,15 @@ function payloadClip(clip: EditorClip): PayloadClip {
   const fadeInMs = Math.min(Math.round(clip.fadeInMs ?? 0), durationMs)
   const colorGrade = payloadGrade(clip)
   return {
-    ...{ id, trackId, sourceType, orgFileId, mimeType, durationMs, volume, muted, opacity },
+    id,
+    trackId,
+    sourceType,
+    orgFileId,
+    mimeType,
+    durationMs,
+    volume,
+    muted,
+    opacity,
     startMs: Math.round(clip.startMs),
     inMs: Math.round(clip.inMs),
     speed: clip.speed ?? 1,
@@ -48,7 +56,11 @@ function payloadClip(clip: EditorClip): PayloadClip {
     effects: clip.effects?.slice(0, MAX_LOOK_EFFECTS) ?? null,
     frame: clip.frame ?? null,
     fx: (clip.fx ?? []).map(({ id: spanId, type, startMs, durationMs: spanMs, easing, curve, params }) => ({
-      ...{ id: spanId, type, startMs: Math.round(startMs), durationMs: Math.round(spanMs), easing },
+      id: spanId,
+      type,
+      startMs: Math.round(startMs),
+      durationMs: Math.round(spanMs),
+      easing,
       ...(curve && { curve }),
       params: { ...params },
     })),
@@ -66,7 +78,9 @@ export function renderPayload(composition: EditorComposition): RenderPayload {
   const tracks = composition.tracks.filter(({ disabled }) => !disabled)
   const enabled = new Set(tracks.map(({ id }) => id))
   return {
-    ...{ width, height, fps },
+    width,
+    height,
+    fps,
     tracks: tracks.map(({ id, kind, isMain }) => ({ id, kind, isMain: isMain === true })),
     clips: composition.clips
       .filter(clip => enabled.has(clip.trackId) && !isAiVisualBlock(clip) && clip.sourceType !== 'animate')

@@ -64,6 +64,16 @@ export function neighborLimits(clips: readonly EditorClip[], clip: EditorClip) {
   return limits
 }
 
+export function isMagnetic(state: StoreState, clip: EditorClip): boolean {
+  return state.composition.snapMode && state.isMainClip(clip)
+}
+
+/** How long a clip may become where it starts. On the magnetic track the others make way. */
+export function roomFor(state: StoreState, clip: EditorClip): number {
+  if (isMagnetic(state, clip)) return Infinity
+  return neighborLimits(state.clipsOf(clip.trackId), clip).nextStartMs - clip.startMs
+}
+
 /**
  * Moves a clip in time. What would then start before 0 is cut off: held back at 0 the clip would play late
  * beside what it is linked to.
@@ -87,8 +97,9 @@ export function packMainTrack(state: StoreState): boolean {
     if (shiftMs !== 0) {
       moved = true
       for (const member of state.linkedWith(clip)) {
-        if (member.trackId === main.id) member.startMs += shiftMs
-        else shiftClip(state, member, shiftMs)
+        if (member.id === clip.id) member.startMs += shiftMs
+        // One that lies on the main track too has a place of its own there.
+        else if (member.trackId !== main.id) shiftClip(state, member, shiftMs)
       }
     }
     cursorMs = clipEndMs(clip)

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { CompositionStore } from '../store'
 import type { EditorClip } from '../types'
-import { MAY_LOSE_STEP, NOT_UNDONE, overlaps, RandomEdits, type EditName } from '../testing/randomEdits'
+import { MAY_LOSE_STEP, NOT_UNDONE, overlaps, RandomEdits } from '../testing/randomEdits'
 import { compWith, linkedPair } from '../testing/sampleComp'
 
 // The last ones have found faults.
@@ -45,7 +45,16 @@ test.each(SEEDS)('any edits leave a sound project, seed %i', seed => {
   }
 })
 
-const PACKS: ReadonlySet<EditName> = new Set<EditName>(['commitDragPlan', 'moveClip'])
+test.each(SEEDS)('with the magnet on no edit leaves a gap on the main layer, seed %i', seed => {
+  const comp = sample(true)
+  const { edits } = new RandomEdits(comp, seed)
+  for (let round = 0; round < 3; round++) {
+    for (const [name, edit] of Object.entries(edits)) {
+      edit()
+      if (comp.snapModeOn()) expect(comp.mainGapCount(), `${round} ${name}`).toBe(0)
+    }
+  }
+})
 
 test.each(SEEDS)('undo goes back to the start and redo to the end, seed %i', seed => {
   const comp = sample(seed % 2 === 0)
@@ -76,6 +85,5 @@ test.each(SEEDS)('linked clips stay in step, seed %i', seed => {
   for (let i = 0; i < 60; i++) {
     const name = edits.next(edit => !MAY_LOSE_STEP.has(edit))
     expect(outOfStep(comp), `${i} ${name}`).toEqual([])
-    if (comp.snapModeOn() && PACKS.has(name)) expect(comp.mainGapCount(), `${i} ${name}`).toBe(0)
   }
 })

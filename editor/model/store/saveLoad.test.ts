@@ -85,6 +85,18 @@ describe('loading', () => {
     ])
   })
 
+  test.each(['../../../account/sessions?a=', 'a/../b', 'a%2fb', 'music:a/b', 'file-1'])(
+    'takes a file id such as %s only when it is one',
+    orgFileId => {
+      const comp = createCompositionStore()
+      const clip = sampleClip({ id: 'M1', startMs: 0, durationMs: 1000, orgFileId })
+      comp.loadComposition({ tracks: SAMPLE_LAYERS, clips: [clip], shelf: [{ orgFileId }] })
+      const isId = ['music:a/b', 'file-1'].includes(orgFileId)
+      expect(comp.composition.clips[0]?.orgFileId).toBe(isId ? orgFileId : undefined)
+      expect(comp.composition.shelf).toHaveLength(isId ? 1 : 0)
+    },
+  )
+
   test('keeps what belongs to other versions of the editor', () => {
     const comp = createCompositionStore()
     const clip = {

@@ -1,5 +1,5 @@
 import { toRaw } from 'vue'
-import { MAX_EXTRA_ASPECTS } from '../limits'
+import { MAX_EXTRA_ASPECTS, soundFps } from '../limits'
 import { isAudioMime, localMediaUrl, makeId } from '../media'
 import { migrateLegacyFx } from '../fx/legacy'
 import type {
@@ -12,10 +12,10 @@ import type {
   SaveSnapshot,
   ShelfItem,
 } from '../types'
-import { copyOf } from './copies'
 import { newLayer } from './layers'
 import { fileClip, settleBlocks } from './newClips'
 import { above, anything, isRecord, listOf, only } from './readers'
+import { isPageLocal, savedComposition } from './savedForm'
 import { NO_CAPTIONS, type StoreState } from './state'
 import { readClip, readShelfItem, readTrack } from './storedRecords'
 
@@ -56,10 +56,6 @@ function soundLayers(stored: unknown, clips: EditorClip[]): EditorTrack[] {
   return layers
 }
 
-function isPageLocal(url: string | undefined): boolean {
-  return url?.startsWith('blob:') ?? false
-}
-
 export function saveAndLoad(state: StoreState) {
   const { composition, captions, history, selection } = state
 
@@ -85,7 +81,10 @@ export function saveAndLoad(state: StoreState) {
   return {
     mediaRefs,
 
-    init(seed: MediaItem[], size = { width: 1920, height: 1080 }): void {
+    init(
+      seed: MediaItem[],
+      size: { width: number; height: number; fps?: number } = { width: 1920, height: 1080 },
+    ): void {
       startAfresh()
       const tracks = defaultLayers()
       const [, video, audio] = tracks
@@ -97,11 +96,11 @@ export function saveAndLoad(state: StoreState) {
         startMs += clip.durationMs
         return [clip]
       })
-      const { width, height } = size
+      const { width, height, fps = 30 } = size
       const fresh = {
         width,
         height,
-        fps: 30,
+        fps: soundFps(fps),
         extraAspects: [],
         cloudSync: false,
         snapMode: true,
@@ -164,20 +163,7 @@ export function saveAndLoad(state: StoreState) {
     },
 
     snapshotForSave(): SaveSnapshot {
-      const { width, height, fps, extraAspects, shelf, cloudSync, snapMode, tracks, clips, ...others } =
-        copyOf(composition)
-      for (const clip of clips) if (isPageLocal(clip.srcUrl)) delete clip.srcUrl
-      return {
-        composition: {
-          ...{ width, height, fps, extraAspects, shelf: shelf ?? [] },
-          ...(cloudSync && { cloudSync }),
-          ...(snapMode && { snapMode }),
-          tracks,
-          clips,
-          ...others,
-        } as EditorComposition,
-        mediaRefs: mediaRefs(),
-      }
+      return { composition: savedComposition(toRaw(composition)), mediaRefs: mediaRefs() }
     },
   }
 }

@@ -1,6 +1,15 @@
 import { computed, ref, shallowRef } from 'vue'
 import { clipEndMs } from '../media'
+import { keyframeNear } from '../motion/keyframes'
 import type { EditorClip, FxSpan } from '../types'
+
+/** The keyframe that edits of its clip go into. */
+export interface KeyframeEdit {
+  clipId: string
+  atMs: number
+  /** Set while the timeline shows that what is changed elsewhere lands here. */
+  recording?: true
+}
 
 interface SelectionSubject {
   clip(id: string | null | undefined): EditorClip | undefined
@@ -13,7 +22,16 @@ export function createSelection({ clip, clips, combinedWith }: SelectionSubject)
   const primary = ref<string | null>(null)
   const ids = ref<string[]>([])
   const fxId = ref<string | null>(null)
-  const kfEdit = shallowRef<{ clipId: string; atMs: number } | null>(null)
+  const chosenEdit = shallowRef<KeyframeEdit | null>(null)
+  /** It ends with its keyframe, in whichever way that goes. */
+  const kfEdit = computed({
+    get() {
+      const edit = chosenEdit.value
+      const owner = edit && clip(edit.clipId)
+      return owner && keyframeNear(owner, edit.atMs) ? edit : null
+    },
+    set: edit => (chosenEdit.value = edit),
+  })
 
   const primaryId = computed({
     get: () => primary.value,
@@ -59,6 +77,12 @@ export function createSelection({ clip, clips, combinedWith }: SelectionSubject)
     primary.value = clipId
   }
 
+  /** A recording goes on at another keyframe of its clip. */
+  function aimAt(clipId: string, atMs: number): void {
+    const isRecording = kfEdit.value?.recording && kfEdit.value.clipId === clipId
+    kfEdit.value = { clipId, atMs, ...(isRecording && { recording: true }) }
+  }
+
   return {
     primaryId,
     ids,
@@ -98,11 +122,19 @@ export function createSelection({ clip, clips, combinedWith }: SelectionSubject)
 
     enterKeyframeEdit(clipId: string, atMs: number): void {
       if (primary.value !== clipId) select(clipId)
-      kfEdit.value = { clipId, atMs: Math.round(atMs) }
+      aimAt(clipId, Math.round(atMs))
+    },
+    aimAt,
+    recordKeyframe(clipId: string, atMs: number): void {
+      if (primary.value !== clipId) select(clipId)
+      kfEdit.value = { clipId, atMs: Math.round(atMs), recording: true }
     },
 
-    dropLostPrimary(): void {
+    /** Forgets what is no longer there, so that it is not selected when undo brings it back. */
+    dropLost(): void {
       if (primary.value && !clip(primary.value)) primaryId.value = null
+      if (!ids.value.every(clip)) ids.value = ids.value.filter(clip)
+      if (!selectedFx.value) fxId.value = null
     },
 
     remember(): () => void {

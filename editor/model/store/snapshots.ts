@@ -1,4 +1,6 @@
 import { toRaw } from 'vue'
+import { defaultTransform } from '../motion/transform'
+import { roundTo } from '../numbers'
 import type { EditorClip, EditorComposition, EditorTrack } from '../types'
 import type { CaptionsByLanguage } from './captionSegments'
 import { copyOf, sameContent } from './copies'
@@ -69,6 +71,36 @@ export function createSnapshots({ composition, captions }: SnapshotSource) {
   return { take, apply }
 }
 
+/** A clip as it is apart from what a control leaves behind once its value is back where it was. */
+function withUsualValues(clip: EditorClip, isMain: boolean): EditorClip {
+  const { startMs, durationMs, speed = 1, fadeInMs = 0, fadeOutMs = 0, fadeInCurve, fadeOutCurve } = clip
+  return {
+    ...clip,
+    startMs: roundTo(startMs, 3),
+    durationMs: roundTo(durationMs, 3),
+    speed: roundTo(speed, 6),
+    fadeInMs,
+    fadeOutMs,
+    fadeInCurve: fadeInMs > 0 ? fadeInCurve : undefined,
+    fadeOutCurve: fadeOutMs > 0 ? fadeOutCurve : undefined,
+    transform: { rotateDeg: 0, ...(clip.transform ?? defaultTransform(isMain)) },
+  }
+}
+
+function sameClips(a: Snapshot, b: Snapshot): boolean {
+  const mainId = a.tracks.find(({ isMain }) => isMain)?.id
+  return (
+    a.clips.length === b.clips.length &&
+    a.clips.every((clip, i) => {
+      const other = b.clips[i]
+      if (!other || sameContent(clip, other)) return other !== undefined
+      const isMain = clip.trackId === mainId
+      return sameContent(withUsualValues(clip, isMain), withUsualValues(other, isMain))
+    })
+  )
+}
+
+/** Whether there is nothing between two states that somebody would want to undo. */
 export function sameState(a: Snapshot, b: Snapshot): boolean {
   return (
     a.width === b.width &&
@@ -76,6 +108,6 @@ export function sameState(a: Snapshot, b: Snapshot): boolean {
     a.snapMode === b.snapMode &&
     sameContent(a.captions, b.captions) &&
     sameContent(a.tracks, b.tracks) &&
-    sameContent(a.clips, b.clips)
+    sameClips(a, b)
   )
 }

@@ -3,9 +3,10 @@ import { clamp } from '../numbers'
 import { meanSpeed, normalizeSpeedCurve, sourceSpanMs } from '../timing/speed'
 import type { ClipTransition, EditorClip, FadeCurve, SpeedCurve } from '../types'
 import { assignFields, copyOf } from './copies'
-import { repairOverlaps } from './layers'
+import { withItsMotion } from './cuts'
+import { settleLayers } from './layers'
 import type { StepOption } from './options'
-import { neighborLimits } from './placing'
+import { isMagnetic, packMainTrack, roomFor } from './placing'
 import type { StoreState } from './state'
 
 /** Shorter fades are none. */
@@ -19,13 +20,26 @@ export function edgeClip(state: StoreState, clip: EditorClip, edge: 'in' | 'out'
 export function speedAndFadeEdits(state: StoreState) {
   const { history } = state
 
-  /** At least this fast, so that each clip still ends before the next one on its layer. */
+  /**
+   * At least this fast, so that each clip still ends before the next one on its layer. What follows on the magnetic
+   * layer makes way, with everything linked to it.
+   */
   function speedThatFits(clips: EditorClip[], speed: number): number {
+    if (clips.some(clip => isMagnetic(state, clip))) return clamp(speed, MIN_SPEED, MAX_SPEED)
     const needed = clips.map(clip => {
-      const roomMs = neighborLimits(state.clipsOf(clip.trackId), clip).nextStartMs - clip.startMs
+      const roomMs = roomFor(state, clip)
       return roomMs > 0 ? sourceSpanMs(clip) / roomMs : 0
     })
     return clamp(Math.max(speed, ...needed), MIN_SPEED, MAX_SPEED)
+  }
+
+  /**
+   * The end of a gesture settles the layers. Until then only the main one closes up: that follows the speed both
+   * ways, while what stepped aside on another layer would not come back.
+   */
+  function followSpeed(isLive: boolean): void {
+    if (!isLive) settleLayers(state)
+    else if (state.composition.snapMode) packMainTrack(state)
   }
 
   /** The clip shows the same footage over a new length. */
@@ -42,17 +56,19 @@ export function speedAndFadeEdits(state: StoreState) {
       if (!clip || !Number.isFinite(speed)) return
       const members = state.linkedWith(clip)
       const fitting = speedThatFits(members, clamp(speed, MIN_SPEED, MAX_SPEED))
-      for (const member of members) playAt(member, fitting)
+      for (const member of members) withItsMotion(member, () => playAt(member, fitting))
+      followSpeed(true)
     },
 
     setSpeedCurve(clipId: string, curve: SpeedCurve | null, options: StepOption = {}): void {
       const clip = state.clip(clipId)
       if (!clip) return
-      if (options.snapshot !== false) history.record()
+      const isLive = options.snapshot === false
+      if (!isLive) history.record()
       const members = state.linkedWith(clip)
       if (!curve) {
-        for (const member of members) playAt(member, 1)
-        return repairOverlaps(state)
+        for (const member of members) withItsMotion(member, () => playAt(member, 1))
+        return followSpeed(isLive)
       }
       const wanted = normalizeSpeedCurve(curve)
       const factor = speedThatFits(members, meanSpeed(wanted)) / meanSpeed(wanted)
@@ -61,9 +77,9 @@ export function speedAndFadeEdits(state: StoreState) {
       for (const member of members) {
         const lengthMs = Math.round(sourceSpanMs(member) / meanSpeed(fitting))
         Object.assign(member, { speedCurve: copyOf(fitting), speed: 1 })
-        member.durationMs = Math.max(MIN_CLIP_MS, lengthMs)
+        withItsMotion(member, () => (member.durationMs = Math.max(MIN_CLIP_MS, lengthMs)))
       }
-      repairOverlaps(state)
+      followSpeed(isLive)
     },
 
     setClipReversed(clipId: string, reversed: boolean, options: StepOption = {}): void {

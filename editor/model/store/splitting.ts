@@ -2,6 +2,7 @@ import { MIN_CLIP_MS } from '../limits'
 import { clipEndMs, makeId } from '../media'
 import type { EditorClip } from '../types'
 import { cutHead, cutInTwo, cutTail } from './cuts'
+import { settleLayers } from './layers'
 import { askedTime, middleOf } from './placing'
 import type { StoreState } from './state'
 
@@ -121,6 +122,7 @@ export function splitEdits(state: StoreState) {
       history.record()
       // From the last to the first, so that the times of the earlier ones stay true.
       merged.toReversed().forEach(removeRange)
+      settleLayers(state)
       const removedMs = merged.reduce((sum, { startMs, endMs }) => sum + endMs - startMs, 0)
       return { removedMs, cuts: merged.length }
     },

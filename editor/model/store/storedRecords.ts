@@ -49,6 +49,11 @@ import type { Reader } from './readers'
 const positive = within(0)
 const yes = only(true)
 const no = only(false)
+/** Strangers' projects may hold what looks like an address of the cloud; files of this device are named freely. */
+const mediaId: Reader<string> = value => {
+  const id = name(value)
+  return id && (/^(local|music):/.test(id) || !/[/\\?#%]/.test(id)) ? id : undefined
+}
 
 // ---- Movement ----
 
@@ -277,6 +282,8 @@ const animateAsset = record<AnimateAsset>(
     mimeType: text,
     url: text,
     durationMs: positive,
+    width: positive,
+    height: positive,
   },
   ['token', 'mediaId', 'name', 'kind', 'mimeType', 'url'],
 )
@@ -342,7 +349,7 @@ const voice = record<VoiceBlock>(
     fit: only('none', 'speed'),
     cast: listOf(castMember),
     script: listOf(scriptLine),
-    recordingOrgFileId: text,
+    recordingOrgFileId: mediaId,
     recordingUrl: text,
     generatedDurationMs: number,
     linkedClipId: text,
@@ -352,9 +359,9 @@ const voice = record<VoiceBlock>(
 )
 const voiceCleanup = record<VoiceCleanup>(
   {
-    originalOrgFileId: name,
+    originalOrgFileId: mediaId,
     originalStreamPath: text,
-    cleanedOrgFileId: name,
+    cleanedOrgFileId: mediaId,
     cleanedStreamPath: text,
     strength: only('light', 'standard', 'strong'),
     bypass: flag,
@@ -387,7 +394,7 @@ export const readClip = record<EditorClip>(
     id: name,
     trackId: name,
     sourceType: only('file', 'ai-video', 'ai-image', 'ai-voice', 'animate', 'text', 'shape'),
-    orgFileId: name,
+    orgFileId: mediaId,
     srcUrl: text,
     mimeType: text,
     srcDurationMs: above(0),
@@ -450,6 +457,6 @@ export const readTrack = record<EditorTrack>(
 )
 
 export const readShelfItem = record<ShelfItem>(
-  { orgFileId: name, srcUrl: text, mimeType: text, durationMs: positive, label: text, hasAudio: no },
+  { orgFileId: mediaId, srcUrl: text, mimeType: text, durationMs: positive, label: text, hasAudio: no },
   ['orgFileId'],
 )

@@ -3,7 +3,7 @@ import { clamp } from '../numbers'
 import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
 import { copyOf } from './copies'
-import { canAddLayer, insertLayer, newLayer, repairOverlaps, sweepAutoLayers } from './layers'
+import { canAddLayer, insertLayer, newLayer, settleLayers, sweepAutoLayers } from './layers'
 import { duplicateOf } from './newClips'
 import { endOfLast, firstFreeStart, neighborLimits, packMainTrack } from './placing'
 import type { StoreState } from './state'
@@ -15,10 +15,9 @@ const MAX_NAME_LENGTH = 40
 export function trackEdits(state: StoreState) {
   const { composition, history, selection } = state
 
-  /** Closes the gap that an edit of the main track left. */
   function pack(): boolean {
     const moved = packMainTrack(state)
-    if (moved) repairOverlaps(state)
+    if (moved) settleLayers(state)
     return moved
   }
 
@@ -121,7 +120,7 @@ export function trackEdits(state: StoreState) {
       if (on === composition.snapMode) return
       if (on) history.record()
       composition.snapMode = on
-      if (on) pack()
+      if (on) settleLayers(state)
     },
 
     mainGapCount(): number {
@@ -140,9 +139,8 @@ export function trackEdits(state: StoreState) {
       const clip = state.clip(clipId)
       if (!clip) return
       history.record()
-      const leavesGap = composition.snapMode && state.isMainClip(clip)
       state.remove(({ id }) => id === clipId)
-      if (leavesGap) pack()
+      settleLayers(state)
       sweepAutoLayers(state)
     },
 
@@ -152,6 +150,7 @@ export function trackEdits(state: StoreState) {
       history.record()
       state.remove(({ id }) => ids.has(id))
       selection.set([])
+      settleLayers(state)
       sweepAutoLayers(state)
     },
   }

@@ -3,9 +3,9 @@ import { clipEndMs, NO_LENGTH_LIMIT } from '../media'
 import { clamp } from '../numbers'
 import { clipMeanSpeed, sourceSpanMs } from '../timing/speed'
 import type { EditorClip } from '../types'
-import { shiftKeyframes } from './cuts'
-import { repairOverlaps } from './layers'
-import { neighborLimits, packMainTrack } from './placing'
+import { shiftKeyframes, withItsMotion } from './cuts'
+import { settleLayers } from './layers'
+import { isMagnetic, neighborLimits, packMainTrack } from './placing'
 import type { StoreState } from './state'
 
 type Edge = 'start' | 'end'
@@ -30,6 +30,7 @@ function trimAiVideo(clip: EditorClip, edge: Edge, deltaMs: number, limits: Limi
 }
 
 type Limits = ReturnType<typeof neighborLimits>
+const NO_LIMITS: Limits = { prevEndMs: -Infinity, nextStartMs: Infinity }
 
 /** Source that lies unused beyond the clip's edge, in timeline time. */
 function unusedSourceMs(clip: EditorClip, edge: Edge): number {
@@ -60,19 +61,13 @@ function trimEnd(clip: EditorClip, deltaMs: number, roomMs: number): void {
 }
 
 /** Trims a clip as far as its source and its neighbours allow. On the magnetic track neighbours make way. */
-export function trimWithin(
-  clip: EditorClip,
-  edge: Edge,
-  deltaMs: number,
-  limits: Limits,
-  isMagnetic: boolean,
-): void {
-  if (clip.sourceType === 'ai-video') trimAiVideo(clip, edge, deltaMs, limits)
+function trimWithin(clip: EditorClip, edge: Edge, deltaMs: number, limits: Limits, onMagnet: boolean): void {
+  if (clip.sourceType === 'ai-video') trimAiVideo(clip, edge, deltaMs, onMagnet ? NO_LIMITS : limits)
   else if (edge === 'start') {
     // On the magnetic track the start may fall before 0 for a moment: packing then moves what is linked along.
     const magneticRoomMs = clip.sourceType === 'file' ? Infinity : clip.startMs
-    trimStart(clip, deltaMs, isMagnetic ? magneticRoomMs : clip.startMs - limits.prevEndMs)
-  } else trimEnd(clip, deltaMs, isMagnetic ? Infinity : limits.nextStartMs - clipEndMs(clip))
+    trimStart(clip, deltaMs, onMagnet ? magneticRoomMs : clip.startMs - limits.prevEndMs)
+  } else trimEnd(clip, deltaMs, onMagnet ? Infinity : limits.nextStartMs - clipEndMs(clip))
 }
 
 export function trimEdits(state: StoreState) {
@@ -80,9 +75,8 @@ export function trimEdits(state: StoreState) {
 
   function trim(clip: EditorClip, edge: Edge, deltaMs: number): void {
     const limits = neighborLimits(state.clipsOf(clip.trackId), clip)
-    const isMagnetic = state.composition.snapMode && state.isMainClip(clip)
-    trimWithin(clip, edge, deltaMs, limits, isMagnetic)
-    if (isMagnetic && clip.sourceType !== 'ai-video') packMainTrack(state)
+    withItsMotion(clip, () => trimWithin(clip, edge, deltaMs, limits, isMagnetic(state, clip)))
+    if (isMagnetic(state, clip)) packMainTrack(state)
   }
 
   return {
@@ -92,7 +86,7 @@ export function trimEdits(state: StoreState) {
       history.record()
       trim(clip, edge, deltaMs)
       // A linked partner is not trimmed yet: what looks like an overlap now is gone once the caller has done so.
-      if (state.linkedWith(clip).length === 1) repairOverlaps(state)
+      if (state.linkedWith(clip).length === 1) settleLayers(state)
     },
 
     trimLinked(clipId: string, edge: Edge, deltaMs: number): void {
@@ -106,7 +100,7 @@ export function trimEdits(state: StoreState) {
         return grows ? mainFirst : -mainFirst
       })
       for (const member of members) trim(member, edge, deltaMs)
-      repairOverlaps(state)
+      settleLayers(state)
     },
 
     setClipSource(clipId: string, patch: { inMs?: number; durationMs?: number }): void {
@@ -124,8 +118,7 @@ export function trimEdits(state: StoreState) {
           member.durationMs = Math.max(MIN_CLIP_MS, Math.min(Math.round(patch.durationMs), longest))
         }
       }
-      if (state.composition.snapMode && state.isMainClip(clip)) packMainTrack(state)
-      repairOverlaps(state)
+      settleLayers(state)
     },
   }
 }

@@ -1,20 +1,14 @@
-import { KEYFRAME_MIN_GAP_MS } from '../limits'
 import { fillAt } from '../look/fill'
 import { lerpFrame } from '../look/frame'
 import { GRADE_DEFAULTS, lerpGrade } from '../look/grade'
 import { layerEffectsAt } from '../look/layerEffects'
 import { shapeStyleAt } from '../look/shapeStyle'
-import { fieldProgress, keyframeSegmentAt } from '../motion/keyframes'
+import { fieldProgress, keyframeNear, keyframeSegmentAt } from '../motion/keyframes'
 import { transformAt } from '../motion/transform'
 import { lerp } from '../numbers'
 import { flatEq, lerpEq } from '../sound/eq'
 import type { AudioEq, ClipFrame, ColorGrade, EditorClip, Keyframe } from '../types'
 import type { StoreState } from './state'
-
-/** The keyframe that an edit at a clip-relative time means. */
-export function keyframeNear(clip: EditorClip, clipMs: number): Keyframe | undefined {
-  return clip.keyframes?.find(({ atMs }) => Math.abs(atMs - clipMs) < KEYFRAME_MIN_GAP_MS)
-}
 
 export function clipTime(clip: EditorClip, atMs: number): number {
   return Math.round(atMs - clip.startMs)

@@ -182,6 +182,10 @@ export class RandomEdits {
       const clip = this.keyedClip()
       this.comp.enterKeyframeEdit(clip.id, this.keyframeOf(clip))
     },
+    recordKeyframe: () => {
+      const clip = this.keyedClip()
+      this.comp.recordKeyframe(clip.id, this.keyframeOf(clip))
+    },
     exitKeyframeEdit: () => this.comp.exitKeyframeEdit(),
 
     // Layers
@@ -227,7 +231,11 @@ export class RandomEdits {
     addAnimateMessage: () => this.comp.addAnimateMessage(this.block('animate'), { role: 'user', text: 'Hi' }),
     attachAnimateAsset: () =>
       this.comp.attachAnimateAsset(this.block('animate'), {
-        ...{ mediaId: `m${this.below(3)}`, name: 'Logo.png', kind: 'image', mimeType: 'image/png', url: 'u' },
+        mediaId: `m${this.below(3)}`,
+        name: 'Logo.png',
+        kind: 'image',
+        mimeType: 'image/png',
+        url: 'u',
       }),
     detachAnimateAsset: () => this.comp.detachAnimateAsset(this.block('animate'), 'logo'),
     setAnimateDuration: () => this.comp.setAnimateDuration(this.block('animate'), this.below(9000)),
@@ -260,13 +268,23 @@ export class RandomEdits {
       comp.commitDragPlan(
         comp.planDragMove(ids, anchor.id, this.delta(), {
           ...options,
-          ...{ magnetTrackId, targetTrackId, pushNeighbors: this.coin() },
+          magnetTrackId,
+          targetTrackId,
+          pushNeighbors: this.coin(),
           newLayer: this.random() < 0.1 ? 'above' : null,
         }),
       )
     },
     moveClip: () => this.comp.moveClip(this.id(), this.time()),
     moveClipToTrack: () => this.comp.moveClipToTrack(this.id(), this.track(), this.time()),
+    retimeClips: () =>
+      this.comp.retimeClips(
+        [this.id(), this.id()].map(clipId => ({
+          clipId,
+          startMs: this.time(),
+          durationMs: 500 + this.below(3000),
+        })),
+      ),
     moveClipToNewLayer: () => this.comp.moveClipToNewLayer(this.id(), 'below', this.time()),
 
     // Trimming and cutting

@@ -30,11 +30,22 @@ export function sampleClip(sketch: ClipSketch): EditorClip {
     }),
     ...(isText && {
       text: {
-        ...{ content: 'Words', fontSizePct: 5, color: '#FFFFFF', xPct: 50, yPct: 50 },
-        ...{ align: 'center', bold: false, italic: false, background: null },
+        content: 'Words',
+        fontSizePct: 5,
+        color: '#FFFFFF',
+        xPct: 50,
+        yPct: 50,
+        align: 'center',
+        bold: false,
+        italic: false,
+        background: null,
       },
     }),
-    ...{ inMs: 0, volume: 1, muted: false, opacity: 1, transitionAfter: null },
+    inMs: 0,
+    volume: 1,
+    muted: false,
+    opacity: 1,
+    transitionAfter: null,
     ...sketch,
   }
 }

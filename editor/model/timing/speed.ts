@@ -1,5 +1,5 @@
 import { MAX_SPEED, MIN_SPEED } from '../limits'
-import { clamp, lerp, num, smoothstep } from '../numbers'
+import { clamp, lerp, smoothstep } from '../numbers'
 import { sampledPath } from '../svgPath'
 import type { EditorClip, SpeedCurve } from '../types'
 import { SPEED_RAMPS } from './speedRamps'
@@ -120,10 +120,4 @@ export function speedCurvePath(curve: SpeedCurve, width: number, height: number,
   const tidy = normalizeSpeedCurve(curve)
   const inner = Math.max(1, height - 2 * margin)
   return sampledPath(48, x => [x * width, margin + (1 - speedToSlider(speedOf(tidy, x))) * inner])
-}
-
-/** Two tempo filters in a row, since FFmpeg's one keeps its quality only from half to double speed. */
-export function tempoPair(speed: number): string {
-  const each = num(Math.sqrt(speed), 6)
-  return `atempo@sp1=${each},atempo@sp2=${each}`
 }

@@ -1,6 +1,7 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { clipOf, compWith } from '../../model/testing/sampleComp'
+import { installEditorShell } from '../../services/editorShell'
 import { openPanel, type TestPanel } from '../testing/openPanel'
 import EditorColorPanel from './EditorColorPanel.vue'
 
@@ -50,4 +51,28 @@ test('a look is turned down with Amount, and undone apart from it', async () => 
   expect(contrast()).toBe(0.24)
   comp.undo()
   expect(contrast()).toBeUndefined()
+})
+
+test('a look in words becomes grade and effects in one step; a refusal changes nothing', async () => {
+  installEditorShell({ platform: 'desktop', connection: { apiBase: '/api', orgId: 'org' }, capabilities: {} })
+  let answer = Response.json({ error: 'Busy' }, { status: 503 })
+  const fetched = vi
+    .spyOn(window, 'fetch')
+    .mockImplementation(async url => (String(url).endsWith('/missing-services') ? Response.json({}) : answer))
+  const comp = await openColours(picture('gray'))
+  const depth = comp.historyDepth
+  await userEvent.click(page.getByTestId('look-describe'))
+  await userEvent.type(page.getByTestId('look-description'), 'warm film{Enter}')
+  await expect.element(page.getByText('Couldn’t build that look — try different words.')).toBeVisible()
+  expect(comp.historyDepth).toBe(depth)
+
+  const effects = [{ type: 'grain', amount: 0.3 }]
+  answer = Response.json({ data: { color: { temperature: 0.4 }, effects, note: 'Warm and grainy.' } })
+  await userEvent.type(page.getByTestId('look-description'), '{Enter}')
+  await expect.element(page.getByText('Warm and grainy.')).toBeVisible()
+  expect(clipOf(comp, 'M1')).toMatchObject({ color: { temperature: 0.4, contrast: 0 }, effects })
+  comp.undo()
+  expect(clipOf(comp, 'M1')).not.toHaveProperty('color')
+  fetched.mockRestore()
+  installEditorShell(null)
 })

@@ -21,7 +21,9 @@ let close: () => void
 beforeEach(async () => {
   await page.viewport(800, 700)
   installEditorShell({
-    ...{ platform: 'desktop', connection: { apiBase: '' }, capabilities: { pickLocalMedia: true } },
+    platform: 'desktop',
+    connection: { apiBase: '' },
+    capabilities: { pickLocalMedia: true },
     pickLocalMedia: () =>
       Promise.resolve([
         { id: 'g1', name: 'a.mp4', sizeBytes: 5, mimeType: 'video/mp4', url: 'tovu-local://g1' },
@@ -32,7 +34,8 @@ beforeEach(async () => {
   const host = document.createElement('div')
   host.style.cssText = 'width:300px;height:600px'
   document.body.append(host)
-  const names = 'AddMedia AddText AddShape ApplyFx PickedFiles OsFiles RemoveMedia DeleteMedia DownloadMedia'
+  const names =
+    'AddMedia AddMusic AddText AddShape ApplyFx PickedFiles OsFiles RemoveMedia DeleteMedia DownloadMedia'
   const listeners = names
     .split(' ')
     .map(name => [`on${name}`, (value: unknown) => events.push([name, value])])
@@ -52,6 +55,14 @@ afterEach(() => {
 })
 
 const card = (name: string) => page.getByTestId('elp-media').filter({ hasText: name })
+
+test('a double-click on a song adds it once', async () => {
+  const track = { trackId: 'calm', name: 'Calm sea', url: 'https://music.example/calm.mp3' }
+  props.musicTracks = [track]
+  await page.getByRole('tab', { name: 'Music' }).click()
+  await page.getByText('Calm sea').dblClick()
+  expect(events).toEqual([['AddMusic', track]])
+})
 
 describe('media', () => {
   test('goes to the timeline by a click or a drag, unless its file is lost', async () => {
@@ -127,7 +138,9 @@ describe('media', () => {
     const url = (bytes: string) => URL.createObjectURL(new Blob([bytes]))
     const old = { orgFileId: 'old', label: 'old.avi', mimeType: 'video/x-msvideo', srcUrl: url('RIFF') }
     props.mediaItems = [film, old, { ...lost, srcUrl: url('') }]
-    await expect.element(page.getByTestId('elp-unplayable')).toHaveTextContent(/^old\.avi can’t be shown/)
+    await expect
+      .element(page.getByTestId('elp-unplayable'))
+      .toHaveTextContent(/^old\.avi can’t be played here/)
   })
 
   test('counts what is being added', async () => {

@@ -1,16 +1,10 @@
+import type { PickedFile } from '../../services/pickedFile'
 import type { ShelfItem } from '../../model/types'
 import type { MusicTrack } from '../../services/contentApi'
 import type { FxApplyRequest } from './effects/fxCards'
 import type { LibraryItem } from './libraryItems'
 
-/** A file that a person chose; `id` is "local:" and the grant id for footage on this device. */
-export interface PickedFile {
-  id: string
-  name: string
-  sizeBytes?: number
-  mimeType?: string
-  streamUrl: string
-}
+export type { PickedFile }
 
 export interface LibraryEvents {
   'add-media': [item: LibraryItem]

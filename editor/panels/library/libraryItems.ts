@@ -23,8 +23,14 @@ export type LibraryDragData =
   | { kind: 'music'; track: MusicTrack }
   | { kind: 'ai'; aiKind: 'video' | 'image' | 'voice' }
 
-export function startLibraryDrag({ dataTransfer }: DragEvent, data: LibraryDragData): void {
+let dragged: LibraryDragData | null = null
+/** What is being dragged out of the library; the browser tells that only once it is dropped. */
+export const draggedLibraryItem = () => dragged
+
+export function startLibraryDrag({ dataTransfer, target }: DragEvent, data: LibraryDragData): void {
   if (!dataTransfer) return
+  dragged = data
+  target?.addEventListener('dragend', () => (dragged = null), { once: true })
   dataTransfer.setData('application/x-tovu-editor', JSON.stringify(data))
   dataTransfer.effectAllowed = 'copy'
 }

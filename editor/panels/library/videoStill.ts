@@ -1,4 +1,5 @@
 import { playableUrl } from '../../services/mediaAddress'
+import { lookIntoMedia } from '../../services/mediaLook'
 
 /** Many a film starts out of black. */
 const AT_MS = 500
@@ -6,20 +7,34 @@ const WIDTH = 200
 const QUALITY = 0.7
 const PATIENCE_MS = 9000
 
-const stills = new Map<string, Promise<string | null>>()
+export interface VideoStill {
+  picture: string
+  /** False when the page can't play the film; the picture is FFmpeg's then. */
+  isPlayable: boolean
+}
+
+const stills = new Map<string, Promise<VideoStill | null>>()
 let last: Promise<unknown> = Promise.resolve()
 
 /**
- * A small picture of a video, null when the page can't read its frames. A card with a video element of its own
+ * A small picture of a video, null when its frames can't be read here. A card with a video element of its own
  * would hold one of the few connections that all media shares. So stills are made one at a time, and kept.
  */
-export function videoStill(url: string, durationMs = 0): Promise<string | null> {
+export function videoStill(url: string, durationMs = 0): Promise<VideoStill | null> {
   const known = stills.get(url)
   if (known) return known
-  const still = last.then(() => capture(playableUrl(url), Math.min(AT_MS, durationMs / 2))).catch(() => null)
+  const still = last
+    .then(() => capture(playableUrl(url), Math.min(AT_MS, durationMs / 2)))
+    .then(picture => ({ picture, isPlayable: true }))
+    .catch(() => stillOfUnplayable(url))
   last = still
   stills.set(url, still)
   return still
+}
+
+async function stillOfUnplayable(url: string): Promise<VideoStill | null> {
+  const [picture] = (await lookIntoMedia(url, 1))?.frames ?? []
+  return picture ? { picture, isPlayable: false } : null
 }
 
 async function capture(address: string, atMs: number): Promise<string> {
@@ -33,6 +48,7 @@ async function capture(address: string, atMs: number): Promise<string> {
       video.addEventListener('loadeddata', ready, { once: true })
       video.src = `${address}#t=${atMs / 1000}`
     })
+    if (video.videoWidth === 0) throw new Error('only its sound can be played')
     const canvas = document.createElement('canvas')
     canvas.width = WIDTH
     canvas.height = Math.round((WIDTH * video.videoHeight) / video.videoWidth)

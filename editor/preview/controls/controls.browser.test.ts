@@ -44,7 +44,7 @@ test('the canvas takes a size of the menu, in one undo step', async () => {
   await expect.poll(() => find('epv-aspect-4x5')?.checkVisibility()).toBe(true)
   click('epv-aspect-4x5')
   await expect.poll(() => find('epv-aspect')?.textContent?.trim()).toBe('4:5')
-  expect(find('epv-aspect-4x5')?.checkVisibility()).toBe(false)
+  expect(find('epv-aspect-4x5')).toBeFalsy()
   comp.undo()
   expect(comp.composition).toMatchObject({ width: 1000, height: 1000 })
 })

@@ -1,10 +1,8 @@
 import { onScopeDispose } from 'vue'
+import { copyPageStyles } from '../../services/pageStyles'
+import { pictureInPicture } from '../../services/pictureInPicture'
 import type { PreviewContext } from '../previewContext'
 import { moveWithMedia } from './movedMedia'
-
-interface PictureInPicture {
-  requestWindow(size: { width: number; height: number }): Promise<Window>
-}
 
 /** Shows the stage in a picture-in-picture window, and calls `otherwise` where none can be had. */
 export function usePopOut({ stageWrap, fitStage }: PreviewContext, otherwise: () => void) {
@@ -13,11 +11,11 @@ export function usePopOut({ stageWrap, fitStage }: PreviewContext, otherwise: ()
 
   async function popOutPreview(): Promise<void> {
     const wrap = stageWrap.value
-    const { documentPictureInPicture } = window as { documentPictureInPicture?: PictureInPicture }
-    if (!wrap || !documentPictureInPicture) return otherwise()
+    const small = pictureInPicture()
+    if (!wrap || !small) return otherwise()
     if (popped) return popped.focus()
     try {
-      popped = await documentPictureInPicture.requestWindow({ width: 480, height: 300 })
+      popped = await small.requestWindow({ width: 480, height: 300 })
       moveInto(popped, wrap)
     } catch {
       popped?.close()
@@ -28,10 +26,8 @@ export function usePopOut({ stageWrap, fitStage }: PreviewContext, otherwise: ()
 
   function moveInto(view: Window, wrap: HTMLElement): void {
     const home = wrap.parentElement
-    const { head, body } = view.document
-    for (const style of document.querySelectorAll('style, link[rel~="stylesheet"]')) {
-      head.append(view.document.importNode(style, true))
-    }
+    const { body } = view.document
+    copyPageStyles(view)
     const surface = getComputedStyle(wrap).getPropertyValue('--ave-surface-sunken').trim() || '#000'
     body.style.cssText = 'display:flex;height:100vh;margin:0'
     body.style.background = surface

@@ -5,15 +5,19 @@ import { captionView, captionWordIndex } from './captionView'
 import { fadeGain } from './fadeGain'
 import { filterIds, type FrameContext } from './frameContext'
 import { frameMask, layerBox } from './layerBox'
-import { typedText } from './textView'
 
 const stage = { width: 640, height: 360 }
 
 function contextWith(aspect = 16 / 9): FrameContext {
   const filterId = filterIds(1)
   return {
-    ...{ comp: createCompositionStore(), timeMs: 0, stage, filterId },
-    ...{ mediaAspect: () => aspect, isUnreadable: () => false, inkSize: () => undefined },
+    comp: createCompositionStore(),
+    timeMs: 0,
+    stage,
+    filterId,
+    mediaAspect: () => aspect,
+    isUnreadable: () => false,
+    inkSize: () => undefined,
   }
 }
 
@@ -30,7 +34,10 @@ test.each([
 test('a shape grows away from its anchored edge', () => {
   const shape = {
     ...({ kind: 'rect', anchor: 'left', widthPct: 20, heightPct: 10 } as const),
-    ...{ fill: '#fff', strokeColor: null, strokeWidthPct: 0, radiusPct: 0 },
+    fill: '#fff',
+    strokeColor: null,
+    strokeWidthPct: 0,
+    radiusPct: 0,
   }
   const clip = clipWith({ sourceType: 'shape', shape, transform: { xPct: 30, yPct: 50, scale: 1 } })
   const { cx, w } = layerBox(contextWith(), clip, false)
@@ -58,14 +65,13 @@ test('fades in and out meet at the lower of the two', () => {
   ])
 })
 
-test('a typewriter writes whole characters', () => {
-  const typed = [0, 0.5, 1].map(part => typedText('Hello world', part))
-  expect(typed).toEqual(['', 'Hello ', 'Hello world'])
-})
-
 test('captions mark the word being spoken; an emoji waits for its time', () => {
   const word = (text: string, startMs: number, emoji?: true) => ({
-    ...{ text, startMs, endMs: startMs + 200, xEm: 0, wEm: 1 },
+    text,
+    startMs,
+    endMs: startMs + 200,
+    xEm: 0,
+    wEm: 1,
     ...(emoji && { emoji }),
   })
   const words = [word('one', 200), word('two', 400), word('🔥', 700, true), word('three', 800)]

@@ -2,6 +2,7 @@ import { fxCanvasStates, fxRampState, type FxCanvasState } from '../../model/fx/
 import { hasLayerEffects } from '../../model/look/layerEffects'
 import { channelAt, opacityAt } from '../../model/motion/keyframes'
 import { fontFamilyCss } from '../../model/text/fonts'
+import { typedText, wrappedText } from '../../model/text/lineBreaks'
 import type { ClipText, EditorClip } from '../../model/types'
 import { effectsMargin, effectsSvgFilter } from '../../render/drawing/effectsFilter'
 import { letterReach } from '../../render/drawing/letters'
@@ -31,12 +32,6 @@ function placeOf({ comp, timeMs }: FrameContext, clip: EditorClip, text: ClipTex
     yPct: channelAt(clip, keyframe => keyframe.yPct, clipMs, 'position') ?? text.yPct,
     rotateDeg,
   }
-}
-
-/** The part of a text that a typewriter has written. */
-export function typedText(content: string, typed: number): string {
-  if (typed >= 1) return content
-  return typed <= 0 ? '' : content.slice(0, Math.ceil(typed * content.length))
 }
 
 /** The timed effects of a title, once its size is known. `marginPx` is the room its ink box gives them. */
@@ -88,7 +83,7 @@ export function textView(context: FrameContext, clip: EditorClip, text: ClipText
   }
   const fontPx = (fontSizePct / 100) * stage.height
   const font = fontFamilyCss(text.fontFamily)
-  const content = typedText(text.content, ramp.typing)
+  const content = typedText(wrappedText(clip, comp.composition), ramp.typing)
   const letters = () => letterReach({ ...text, font, fontPx }, content.split('\n'))
   const shadowMarginPx = effectsMargin(effects, unitPx)
   const { filter, marginPx } = textEffects(context, clip, states, centre, shadowMarginPx, letters)

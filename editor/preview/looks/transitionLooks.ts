@@ -30,8 +30,8 @@ export interface ActiveTransition {
 
 const PIXELIZE_MAX_PCT = 6
 
-/** Zooming goes on to a single point, which no renderer survives. */
-const MAX_ZOOM = 60
+/** Zooming would go on to a single point, which no renderer survives. */
+const MAX_ZOOM = 2000
 
 export function transitionProgress(
   { startMs, endMs, durationMs }: TransitionWindow,

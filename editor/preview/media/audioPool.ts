@@ -13,8 +13,8 @@ export function createAudioPool(driver: ElementDriver) {
   }
 
   return {
-    take(clipId: string): HTMLAudioElement {
-      const element = elements.get(clipId) ?? new Audio()
+    take(clipId: string, srcUrl: string): HTMLAudioElement {
+      const element = driver.elementFor('audio', srcUrl, elements.get(clipId))
       element.preload = 'auto'
       elements.delete(clipId)
       elements.set(clipId, element)

@@ -1,6 +1,7 @@
 import type { AudioEq, EditorClip } from '../../model/types'
 import type { SoundOutput } from '../soundOutput'
 import { createDriftWatch } from './driftWatch'
+import type { SpareElements } from './spareElements'
 
 /** What a media element should be doing at this moment. */
 export interface MediaOrder {
@@ -44,7 +45,7 @@ function paintAgain(element: HTMLMediaElement) {
 }
 
 /** Keeps media elements at their orders, touching only what is not right already. */
-export function createElementDriver(sound: SoundOutput) {
+export function createElementDriver(sound: SoundOutput, spares: SpareElements) {
   const drift = createDriftWatch()
   const sources = new WeakMap<HTMLMediaElement, string>()
 
@@ -54,15 +55,18 @@ export function createElementDriver(sound: SoundOutput) {
     if (Math.abs(element.currentTime - target) > toleranceS) element.currentTime = target
   }
 
+  function release(element: HTMLMediaElement) {
+    sources.delete(element)
+    spares.keep(element)
+  }
+
   return {
     drive(order: MediaOrder, { rolling, jumped }: { rolling: boolean; jumped: boolean }) {
       const { element, key, clip, srcUrl, seconds, rate, level, eq } = order
       if (sources.get(element) !== srcUrl) {
         sources.set(element, srcUrl)
         sound.setElementSource(element, srcUrl)
-        element.addEventListener('loadeddata', () => setTimeout(paintAgain, SETTLE_MS, element), {
-          once: true,
-        })
+        element.onloadeddata = () => setTimeout(paintAgain, SETTLE_MS, element)
       }
       // An element past its end would start again from the beginning.
       const hasMaterial = seconds >= -START_LATENCY_S && !(seconds >= element.duration)
@@ -94,13 +98,20 @@ export function createElementDriver(sound: SoundOutput) {
       if (element && !element.paused) sound.pauseElement(element)
     },
 
-    /** Lets go of the element's medium. It can't be used again. */
+    /** The element, if it can play the source; else another one takes its place. */
+    elementFor<Kind extends 'video' | 'audio'>(
+      kind: Kind,
+      srcUrl: string,
+      known: HTMLElementTagNameMap[Kind] | undefined,
+    ): HTMLElementTagNameMap[Kind] {
+      if (known && (sources.get(known) === srcUrl || sound.suits(known, srcUrl))) return known
+      if (known) release(known)
+      return spares.take(kind, srcUrl)
+    },
+
     discard(element: HTMLMediaElement, key: string) {
       drift.forget(key)
-      element.pause()
-      sound.unrouteElement(element)
-      element.removeAttribute('src')
-      element.load()
+      release(element)
     },
   }
 }

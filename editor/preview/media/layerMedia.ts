@@ -1,5 +1,5 @@
 import { transitionWindow } from '../../model/clipTransitions'
-import { isAudioMime, isImageMime } from '../../model/media'
+import { covers, isAudioMime, isImageMime } from '../../model/media'
 import type { PlaybackClock } from '../../model/playbackClock'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
@@ -7,12 +7,13 @@ import { fadeGain } from '../looks/fadeGain'
 import type { FrameLook } from '../looks/transitionLooks'
 import type { SoundOutput } from '../soundOutput'
 import type { MediaRole, RoleName, ShotLook } from '../stageContract'
-import { clipsOfTrack, covers } from '../sync/clipsAt'
+import { clipsOfTrack } from '../sync/clipsAt'
 import { createAudioPool } from './audioPool'
 import { rateAt, sourceSeconds } from './clipPosition'
 import { createElementDriver, type MediaOrder } from './elementDriver'
 import type { MediaAspects } from './mediaAspects'
 import { assignMediaRoles, type MediaRoles } from './mediaRoles'
+import type { SpareElements } from './spareElements'
 import { createVideoElements } from './videoElements'
 
 /** A clip that begins so soon gets its element now, so that the cut shows its first frame at once. */
@@ -30,6 +31,7 @@ interface Options {
   comp: CompositionStore
   playback: PlaybackClock
   sound: SoundOutput
+  spares: SpareElements
   aspects: MediaAspects
   isMuted(): boolean
 }
@@ -56,8 +58,8 @@ interface Ahead {
 }
 
 /** The media elements of one preview, kept in step with its clock. */
-export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Options) {
-  const driver = createElementDriver(sound)
+export function createLayerMedia({ comp, playback, sound, spares, aspects, isMuted }: Options) {
+  const driver = createElementDriver(sound, spares)
   const videos = createVideoElements(driver, aspects)
   const audios = createAudioPool(driver)
   const rolesOf = new Map<string, MediaRoles>()
@@ -98,9 +100,9 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
   }
 
   function driveVideo(trackId: string, role: RoleName, clip: EditorClip, opacity: number, ahead?: Ahead) {
-    const element = videos.ensure(trackId, role)
-    element.classList.toggle('epv-media--fit', trackId === comp.mainTrack?.id)
     const { srcUrl } = clip
+    const element = videos.ensure(trackId, role, srcUrl ?? '')
+    element.classList.toggle('epv-media--fit', trackId === comp.mainTrack?.id)
     if (srcUrl)
       drive({ element, key: videos.keyOf(trackId, role), clip, srcUrl }, 'as played', opacity, ahead)
     return element
@@ -162,7 +164,7 @@ export function createLayerMedia({ comp, playback, sound, aspects, isMuted }: Op
     const { id, srcUrl } = clip
     if (!srcUrl) return
     inUse.add(id)
-    drive({ element: audios.take(id), key: id, clip, srcUrl }, 'forwards', 1, ahead)
+    drive({ element: audios.take(id, srcUrl), key: id, clip, srcUrl }, 'forwards', 1, ahead)
   }
 
   return {

@@ -11,16 +11,12 @@ export function createVideoElements(driver: ElementDriver, aspects: MediaAspects
 
   const keyOf = (trackId: string, role: RoleName) => `${trackId}:${role}`
 
-  function make(): HTMLVideoElement {
-    const video = document.createElement('video')
+  function prepare(video: HTMLVideoElement): void {
     video.className = 'epv-media'
     video.playsInline = true
     video.preload = 'auto'
     video.disableRemotePlayback = true
-    video.addEventListener('loadedmetadata', () =>
-      aspects.learn(driver.sourceOf(video), video.videoWidth, video.videoHeight),
-    )
-    return video
+    video.onloadedmetadata = () => aspects.learn(driver.sourceOf(video), video.videoWidth, video.videoHeight)
   }
 
   function discard(key: string) {
@@ -32,9 +28,11 @@ export function createVideoElements(driver: ElementDriver, aspects: MediaAspects
   return {
     keyOf,
     find: (trackId: string, role: RoleName) => elements.get(keyOf(trackId, role)),
-    ensure(trackId: string, role: RoleName): HTMLVideoElement {
+    ensure(trackId: string, role: RoleName, srcUrl: string): HTMLVideoElement {
       const key = keyOf(trackId, role)
-      const element = elements.get(key) ?? make()
+      const known = elements.get(key)
+      const element = driver.elementFor('video', srcUrl, known)
+      if (element !== known) prepare(element)
       elements.set(key, element)
       return element
     },
@@ -47,4 +45,3 @@ export function createVideoElements(driver: ElementDriver, aspects: MediaAspects
     },
   }
 }
-export type VideoElements = ReturnType<typeof createVideoElements>

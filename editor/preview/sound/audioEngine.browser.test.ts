@@ -79,9 +79,7 @@ test('a dead output is replaced, and new elements are heard', async () => {
   expect(engine.routeMediaElement(old)).toBeNull()
 
   const element = await play(engine, url)
-  second.take()
-  await pause(200)
-  expect(levelOf(second.take(), 500)).toBeGreaterThan(0.1)
+  await expect.poll(() => levelOf(second.take(), 500)).toBeGreaterThan(0.1)
   engine.unrouteElement(element)
 })
 

@@ -1,8 +1,9 @@
 import { clamp } from '../../model/numbers'
 import type { AudioEq } from '../../model/types'
-import { plainSound, type SoundOutput } from '../soundOutput'
+import { playableUrl } from '../../services/mediaAddress'
+import { isLocalMedia, plainSound, type SoundOutput } from '../soundOutput'
 import { createOutputWatch } from './outputWatch'
-import { isRoutableSource, sourceOf } from './routableSource'
+import { isRoutableAddress, isRoutableSource, sourceOf } from './routableSource'
 import { createSoundChain, eqGainFactor, setChainEq, type SoundChain } from './soundChain'
 
 const VOLUME_RAMP_S = 0.012
@@ -239,6 +240,9 @@ export function createAudioEngine(createContext = () => new AudioContext()): Aud
       }
       plainSound.setElementSource(element, url)
     },
+
+    isRouted: element => routes.has(element),
+    suits: (element, url) => !routes.has(element) || isRoutableAddress(playableUrl(url), isLocalMedia(url)),
 
     unrouteElement(element) {
       const route = routes.get(element)

@@ -7,11 +7,15 @@ const localMediaOrigin = new URL(playableUrl('tovu-local://')).origin
  * where they allow it, as our host of local media does.
  */
 export function isRoutableSource(element: HTMLMediaElement): boolean {
-  const address = sourceOf(element)
+  return isRoutableAddress(sourceOf(element), element.crossOrigin === 'anonymous')
+}
+
+/** The same for an address, and whether it is asked for with its host's consent. */
+export function isRoutableAddress(address: string, withConsent: boolean): boolean {
   if (/^(blob|data):/.test(address)) return true
   if (!URL.canParse(address, location.href)) return false
   const { origin } = new URL(address, location.href)
-  return origin === location.origin || (origin === localMediaOrigin && element.crossOrigin === 'anonymous')
+  return origin === location.origin || (origin === localMediaOrigin && withConsent)
 }
 
 export const sourceOf = (element: HTMLMediaElement) => element.currentSrc || element.getAttribute('src') || ''

@@ -8,7 +8,7 @@ export const STAGE_ZOOM_MAX = 2.5
 const MARGIN_PX = 16
 
 /** The largest stage of the composition's shape within the room, times the zoom. */
-export function stageSizeWithin(room: Size, composition: Size, zoom: number): Size | null {
+function stageSizeWithin(room: Size, composition: Size, zoom: number): Size | null {
   const width = room.width - MARGIN_PX
   const height = room.height - MARGIN_PX
   if (width <= 0 || height <= 0) return null
@@ -27,10 +27,12 @@ export function useStageFit(comp: CompositionStore, wrap: Readonly<ShallowRef<HT
   /** Between pixels the browser would leave a dark line at the edge of the footage. */
   const stageShift = shallowRef({ left: 0, top: 0 })
   const zoom = ref(1)
+  const roomWidth = ref(640)
 
   function fitStage() {
     const element = wrap.value
     const room = element && { width: element.clientWidth, height: element.clientHeight }
+    if (room) roomWidth.value = room.width
     const fitted = room && stageSizeWithin(room, comp.composition, zoom.value)
     if (!fitted) return
     stageSize.value = fitted
@@ -53,5 +55,5 @@ export function useStageFit(comp: CompositionStore, wrap: Readonly<ShallowRef<HT
   watch(zoom, value => (zoom.value = clamp(value, STAGE_ZOOM_MIN, STAGE_ZOOM_MAX)), { flush: 'sync' })
   onScopeDispose(() => observer.disconnect())
 
-  return { stageSize, stageShift, zoom, fitStage }
+  return { stageSize, stageShift, roomWidth, zoom, fitStage }
 }

@@ -1,5 +1,5 @@
 import { toRaw } from 'vue'
-import { clipEndMs } from '../../model/media'
+import { covers } from '../../model/media'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
 
@@ -16,10 +16,6 @@ export function clipsOfTrack(comp: CompositionStore, trackId: string): readonly 
   const plain = plainLists.get(clips) ?? clips.map(toRaw)
   plainLists.set(clips, plain)
   return plain
-}
-
-export function covers(clip: EditorClip, timeMs: number): boolean {
-  return clip.startMs <= timeMs && timeMs < clipEndMs(clip)
 }
 
 export interface ClipWithText extends EditorClip {

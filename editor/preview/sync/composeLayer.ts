@@ -1,5 +1,5 @@
 import { fxCanvasStates, fxRampState } from '../../model/fx/states'
-import { isImageMime } from '../../model/media'
+import { covers, isImageMime } from '../../model/media'
 import { hasLayerEffects } from '../../model/look/layerEffects'
 import type { EditorClip } from '../../model/types'
 import { effectsSvgFilter } from '../../render/drawing/effectsFilter'
@@ -13,7 +13,7 @@ import { layerShot, mainShot } from '../looks/shotLook'
 import { activeTransition, transitionStyles } from '../looks/transitionLooks'
 import { isUnplayable, type LayerMedia } from '../media/layerMedia'
 import type { PreviewFilter, PreviewLayer, ShotLook } from '../stageContract'
-import { clipsOfTrack, covers } from './clipsAt'
+import { clipsOfTrack } from './clipsAt'
 import { emptyLayer } from './layerRecord'
 
 export interface LayerSources {

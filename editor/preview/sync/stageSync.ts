@@ -46,7 +46,10 @@ export function createStageSync(options: Options) {
     media.beginFrame(timeMs, jumped)
     const stage = options.stageSize()
     const context: FrameContext = {
-      ...{ comp, timeMs, stage, filterId },
+      comp,
+      timeMs,
+      stage,
+      filterId,
       mediaAspect: aspects.of,
       isUnreadable: aspects.isUnreadable,
       inkSize: options.inkSize,

@@ -54,7 +54,10 @@ export async function openStage(
   if (!stage) throw new Error('no stage')
 
   return {
-    ...{ comp, playback, root, stage },
+    comp,
+    playback,
+    root,
+    stage,
     async show(atMs) {
       playback.seek(atMs)
       await shown(stage, playback.displayMs.value)

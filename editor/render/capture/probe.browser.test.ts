@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { commands } from 'vitest/browser'
 import { makeFootage } from '../../preview/testing/stage'
 import { probeSourceSize } from '../prepare/probeSources'
+import '../testing/compareStage'
 import { probeMediaMetadata } from './probeMediaMetadata'
 
 test('tells the length, size and colours of a film, and nothing of what is none', async () => {
@@ -11,4 +13,25 @@ test('tells the length, size and colours of a film, and nothing of what is none'
   expect(await probeMediaMetadata('data:video/mp4,nothing')).toBeNull()
   // Untagged films of standard definition are read in its colours.
   expect(await probeSourceSize(film, false)).toEqual({ w: 640, h: 360, matrix: 'bt601' })
+})
+
+test.each(['libvpx', 'libvpx-vp9'])('a film of %s tells whether it has transparent parts', async codec => {
+  const made = (format: string) =>
+    commands.makeMedia(`alpha-${codec}-${format}.webm`, [
+      ...['-f', 'lavfi', '-i', `color=red@0.5:s=64x64:r=30:d=1,format=${format}`],
+      ...['-c:v', codec, '-auto-alt-ref', '0'],
+    ])
+  expect(await probeSourceSize(await made('yuva420p'), false)).toMatchObject({ w: 64, alpha: true })
+  expect(await probeSourceSize(await made('yuv420p'), false)).not.toHaveProperty('alpha')
+})
+
+test('a picture tells whether it moves', async () => {
+  const made = (name: string, seconds: number, options: string[] = []) =>
+    commands.makeMedia(name, ['-f', 'lavfi', '-i', `testsrc=s=64x64:r=5:d=${seconds}`, ...options])
+  expect(await probeSourceSize(await made('moves.gif', 1), true)).toEqual({ w: 64, h: 64, animated: true })
+  const animation = await made('moves.png', 1, ['-f', 'apng', '-plays', '0'])
+  expect(await probeSourceSize(animation, true)).toEqual({ w: 64, h: 64, animated: true })
+  expect(await probeSourceSize(await made('rests.gif', 0.2), true)).toEqual({ w: 64, h: 64 })
+  const unreadable = await probeSourceSize(await made('moves.webp', 1, ['-loop', '0']), true)
+  expect(unreadable).toEqual({ w: 64, h: 64, still: expect.stringMatching(/^iVBOR/) })
 })

@@ -41,9 +41,9 @@ export class FilterGraph {
     return [a, b]
   }
 
-  copies(stream: string, count: number): string[] {
+  copies(stream: string, count: number, filter: 'split' | 'asplit' = 'split'): string[] {
     const copies = Array.from({ length: count }, () => this.label())
-    this.statements.push(`${stream}split=${count}${copies.join('')}`)
+    this.statements.push(`${stream}${filter}=${count}${copies.join('')}`)
     return copies
   }
 

@@ -17,8 +17,11 @@ export interface FootagePiece {
 }
 
 /** Whether a clip may have transparent parts. */
-export const hasAlpha = ({ alphaVideo, mimeType }: EditorClip): boolean =>
-  alphaVideo === true || (isImageMime(mimeType) && mimeType !== 'image/jpeg')
+export const hasAlpha = (context: Pick<ChunkContext, 'options'>, clip: EditorClip): boolean =>
+  isAlphaFilm(context, clip) || (isImageMime(clip.mimeType) && clip.mimeType !== 'image/jpeg')
+
+const isAlphaFilm = ({ options }: Pick<ChunkContext, 'options'>, { id, alphaVideo }: EditorClip): boolean =>
+  alphaVideo === true || options.sourceDims?.[id]?.alpha === true
 
 /** Otherwise colours lose up to two levels on their way into another matrix. */
 const EXACT = ':flags=bicubic+accurate_rnd+full_chroma_int'
@@ -65,18 +68,22 @@ export function footage(
   const { clip, frames } = piece
   const source = sources.footage(clip)
   const finish = ['setsar=1', `format=${format}`]
-  if (isImageMime(clip.mimeType)) {
+  const facts = context.options.sourceDims?.[clip.id]
+  if (isImageMime(clip.mimeType) && !facts?.animated) {
     return graph.chain(graph.still(source), [...fit, ...finish, repeated(context, frames)])
   }
   const { fps } = context.grid
-  const hdr = context.options.sourceDims?.[clip.id]?.hdr
+  const hdr = facts?.hdr
   const stretch = stretchOf(context, piece)
-  const { fromMs, toMs } = sourceStretch(clip, stretch)
+  // A moving picture can only be read from its start, and is never over.
+  const isFilm = !facts?.animated
+  const { fromMs, toMs } = isFilm ? sourceStretch(clip, stretch) : { fromMs: 0, toMs: stretch.toMs }
   const input = graph.video({
     source,
     seekS: fromMs / 1000,
     durS: Math.max(LEAD_MS, toMs - fromMs) / 1000,
-    ...(clip.alphaVideo && { decoder: 'libvpx-vp9' as const }),
+    ...(isAlphaFilm(context, clip) && { decoder: 'libvpx-vp9' as const }),
+    ...(!isFilm && { animated: true as const }),
   })
   const exact = [`tpad=stop=-1:stop_mode=clone`, `trim=end_frame=${num(frames)}`]
   const shown = graph.chain(input, [
@@ -88,7 +95,7 @@ export function footage(
     ...exact,
     clip.reversed && 'reverse',
   ])
-  if (toMs < sourceEndMs(clip) - 1000) return shown
+  if (!isFilm || toMs < sourceEndMs(clip) - 1000) return shown
   // A film can end before its sound does, and then there may be no frame that could stand still.
   const { w, h } = sizeOf(fit)
   const black = graph.chain([], [`color=black:s=${w}x${h}:r=${num(fps)}`, ...finish])

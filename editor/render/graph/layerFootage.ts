@@ -88,7 +88,8 @@ function ownPicture(context: ChunkContext, clip: EditorClip, shown: Shown, box: 
 
 function plainFootage(context: ChunkContext, clip: EditorClip, shown: Shown, fit: Fit): Picture {
   const { graph } = context
-  if (!hasAlpha(clip)) return { stream: footage(context, { clip, ...shown }, fit(clip)), alpha: null }
+  if (!hasAlpha(context, clip))
+    return { stream: footage(context, { clip, ...shown }, fit(clip)), alpha: null }
   const [color, copy] = graph.split(footage(context, { clip, ...shown }, fit(clip), 'yuva420p'))
   return { stream: graph.chain(color, ['format=yuv420p']), alpha: graph.chain(copy, ['alphaextract']) }
 }

@@ -18,7 +18,9 @@ export function mainPicture(context: ChunkContext, piece: FootagePiece): string 
   const { clip, first, frames } = piece
   if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
 
-  const shown = hasAlpha(clip) ? overBlack(context, piece) : footage(context, piece, fitOf(context, clip))
+  const shown = hasAlpha(context, clip)
+    ? overBlack(context, piece)
+    : footage(context, piece, fitOf(context, clip))
   const graded = gradedLayer(context, { clip, stream: shown, first, frames, w: width, h: height })
   const stream = graph.chain(graded.stream, movesAndLevels(context, piece))
   return applyLayerEffects(context, { ...graded, stream }).stream
@@ -31,7 +33,7 @@ export function mainMatte(context: ChunkContext, piece: FootagePiece): string {
   if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
 
   const fit = fitOf(context, clip)
-  const matte = hasAlpha(clip)
+  const matte = hasAlpha(context, clip)
     ? graph.chain(footage(context, piece, fit, 'yuva420p'), ['alphaextract', MATTE_OF_ALPHA])
     : opaqueMatte(context, options.sourceDims?.[clip.id] ?? { w: width, h: height }, frames, fit)
   return graph.chain(matte, movesAndLevels(context, piece))

@@ -217,6 +217,23 @@ test('what is transparent in a film shows what lies behind it', async () => {
   ])
 })
 
+test('a moving picture goes on moving, from the start of its clip and over again', async () => {
+  // Five frames in a second: bright in the last three.
+  const srcUrl = madeFootage('blinks.gif', [
+    ...['-f', 'lavfi', '-i', "color=black:s=320x180:r=5:d=1,geq=lum='if(lt(N,2),16,235)':cb=128:cr=128"],
+  ])
+  const film = sampleComposition([
+    { id: 'M1', startMs: 0, durationMs: 1000, srcUrl: colouredFilm('red') },
+    { id: 'M2', startMs: 1000, durationMs: 3000, srcUrl, mimeType: 'image/gif' },
+  ])
+  const sourceDims = { M2: { w: 320, h: 180, animated: true as const } }
+  const frames = await renderedFrames(planOf(film, { sourceDims }))
+  const isBright = [1100, 1700, 2100, 2700, 3100, 3900].map(
+    ms => (frames[Math.round(ms * 0.03)]?.rgbAt(0.5, 0.5)[1] ?? 0) > 128,
+  )
+  expect(isBright).toEqual([false, true, false, true, false, true])
+})
+
 test('FFmpeg takes every effect, on the main picture and above it', async () => {
   const timed = FX_CATALOG.filter(({ kind, layers }) => kind === 'effect' && layers.includes('video'))
   const looks: Partial<EditorClip>[] = [

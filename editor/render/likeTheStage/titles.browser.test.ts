@@ -70,6 +70,16 @@ test.each([
   }
 })
 
+test('a line that is wider than the frame breaks at the same words on the stage and in an export', async () => {
+  const content = 'Slow mornings taste better outside\nStored breaks stay'
+  const pictures = await picturesOf({ content, fontSizePct: 14, color: '#fff', align: 'left' })
+  const written = open?.stage.querySelector('.epv-ink')?.textContent ?? ''
+  expect(written.split('\n')).toEqual(['Slow mornings taste', 'better outside', 'Stored breaks stay'])
+  const ends = Object.values(pictures).map(lastBrightColumn)
+  expect(Math.max(...ends) - Math.min(...ends)).toBeLessThan(4)
+  expect(Math.max(...ends)).toBeLessThan(SIZE.width - 2)
+})
+
 test('the glow of a title with a label lies around the label, not around the letters on it', async () => {
   const outerGlow = { color: '#fff', opacity: 1, sizePct: 8, spreadPct: 1 }
   const pictures = await picturesOf({

@@ -31,8 +31,14 @@ test('a typewriter shows one character more at a time, or one less', () => {
   expect(shown(piecesOf({ content: 'Hey!' }, { fx: [typewriter('out')] })).map(([text]) => text)).toEqual([
     ...['Hey!', 'Hey', 'He', 'H'],
   ])
-  for (const content of ['H', 'H'.repeat(61)])
-    expect(piecesOf({ content }, { fx: [typewriter()] })).toHaveLength(1)
+  const late = { ...typewriter(), startMs: 300, durationMs: 200 }
+  expect(shown(piecesOf({ content: 'Hi' }, { fx: [late] }))).toEqual([
+    ['H', 1300, 1400],
+    ['Hi', 1400, 2000],
+  ])
+  const long = shown(piecesOf({ content: 'x'.repeat(300) }, { fx: [typewriter()] }))
+  expect(long).toHaveLength(120)
+  expect([long[0]?.[0], long.at(-1)?.[0]]).toEqual(['xxx', 'x'.repeat(300)])
 })
 
 test('a look in motion is cut into slices, but a text that only moves stays one picture', () => {

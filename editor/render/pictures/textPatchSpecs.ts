@@ -5,6 +5,7 @@ import { layerEffectsAt } from '../../model/look/layerEffects'
 import { channelAt } from '../../model/motion/keyframes'
 import { times } from '../../model/numbers'
 import { fontFamilyCss } from '../../model/text/fonts'
+import { typedText, wrappedText } from '../../model/text/lineBreaks'
 import type { CaptionAnim, ClipText, EditorClip, FxSpan, Gradient, LayerEffects } from '../../model/types'
 import { lookSlices } from './segmentByLook'
 
@@ -45,17 +46,18 @@ export interface PlacedWord {
 export const CHIP_INK = '#101014'
 
 const MOST_SLICES = 120
-const MOST_TYPED = 60
+const MOST_TYPED = 120
 
 /** The pictures that a text clip needs: one if it stands still, else one for each of its looks. */
-export function textPatchSpecs(clip: EditorClip, _width: number, height: number): TextPatchSpec[] {
+export function textPatchSpecs(clip: EditorClip, width: number, height: number): TextPatchSpec[] {
   const { text, startMs, durationMs } = clip
   if (!text) return []
   const span = { startMs, endMs: startMs + durationMs }
   if (text.captionAnim?.words.length) return captionPieces(clip, text, text.captionAnim, height)
   if (!text.content.trim()) return []
 
-  const pieceAt = (localMs: number, content = text.content) => {
+  const written = wrappedText(clip, { width, height })
+  const pieceAt = (localMs: number, content = written) => {
     const { color } = fillAt(clip, localMs)
     return {
       ...lookAt(clip, text, height, localMs),
@@ -66,9 +68,8 @@ export function textPatchSpecs(clip: EditorClip, _width: number, height: number)
     return lookSlices(clip, MOST_SLICES).map(({ localMs, ...slice }) => ({ ...pieceAt(localMs), ...slice }))
   }
   const typewriter = clip.fx?.find(({ type }) => type === 'typewriter')
-  const length = text.content.length
-  if (!typewriter || length < 2 || length > MOST_TYPED) return [{ ...pieceAt(0), ...span }]
-  return typedPieces(clip, typewriter, text.content).map(({ content, ...piece }) => ({
+  if (!typewriter) return [{ ...pieceAt(0), ...span }]
+  return typedPieces(clip, typewriter, written).map(({ content, ...piece }) => ({
     ...pieceAt(0, content),
     ...piece,
   }))
@@ -98,16 +99,16 @@ function isAnimated({ keyframes = [] }: EditorClip): boolean {
   return new Set(looks).size > 1
 }
 
+/** A text letter by letter; long ones come a few letters at a time. Before the first there is nothing to see. */
 function typedPieces({ startMs, durationMs }: EditorClip, span: FxSpan, content: string) {
-  const characters = Array.from(content)
-  const count = characters.length
-  const endMs = startMs + durationMs
-  const edges = [startMs, ...times(count - 1, i => startMs + momentOf(span, (i + 1) / count)), endMs]
+  const count = Math.min(MOST_TYPED, Array.from(content).length)
   const isOut = fxDirection(span) === 'out'
+  const edges = times(count + 1, i => momentOf(span, i / count))
+  edges[isOut ? 0 : count] = isOut ? 0 : durationMs
   return times(count, i => ({
-    startMs: edges[i] ?? startMs,
-    endMs: Math.min(endMs, edges[i + 1] ?? endMs),
-    content: characters.slice(0, isOut ? count - i : i + 1).join(''),
+    startMs: startMs + Math.max(0, edges[i] ?? 0),
+    endMs: startMs + Math.min(durationMs, edges[i + 1] ?? durationMs),
+    content: typedText(content, (isOut ? count - i : i + 1) / count),
   })).filter(piece => piece.endMs - piece.startMs > 0.5)
 }
 

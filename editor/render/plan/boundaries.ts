@@ -7,6 +7,10 @@ import type { MainSegment } from './mainSegments'
 
 /** Long renders are many short steps, so that a stopped one loses little. */
 const CHUNK_SECONDS = 120
+/** Starting and joining another step costs more than this much film gains. */
+const SHORTEST_SHARE_SECONDS = 10
+/** What one step keeps busy. */
+const CORES_OF_A_STEP = 3
 
 /** Frames from the first up to the last, which is not part of it. */
 export interface FrameSpan {
@@ -56,10 +60,14 @@ export function renderedSpan(
   return { from, to }
 }
 
-export function chunkSpans({ from, to }: FrameSpan, fps: number, isSafe: IsSafe): FrameSpan[] {
+/** The steps of a render. One film on many cores is shared out, since each step leaves most of them idle. */
+export function chunkSpans({ from, to }: FrameSpan, fps: number, isSafe: IsSafe, cores: number): FrameSpan[] {
+  const mostShares = Math.floor((to - from) / (SHORTEST_SHARE_SECONDS * fps))
+  const shares = Math.max(1, Math.min(mostShares, Math.round(cores / CORES_OF_A_STEP)))
+  const length = Math.min(Math.ceil((to - from) / shares), CHUNK_SECONDS * fps)
   const spans: FrameSpan[] = []
   for (let start = from; start < to;) {
-    const end = chunkEnd(start, Math.min(to, start + CHUNK_SECONDS * fps), to, isSafe)
+    const end = chunkEnd(start, Math.min(to, start + length), to, isSafe)
     spans.push({ from: start, to: end })
     start = end
   }

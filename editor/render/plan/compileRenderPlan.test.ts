@@ -6,7 +6,7 @@ import { compileRenderPlan } from './compileRenderPlan'
 import type { RenderPlanOptions } from './planOptions'
 
 const film = (startMs: number, durationMs: number, more: Partial<ClipSketch> = {}): ClipSketch => ({
-  ...{ id: `M${startMs}`, startMs, durationMs },
+  ...{ id: `M${startMs}`, startMs, durationMs, srcUrl: `tovu-local://${startMs}` },
   ...more,
 })
 
@@ -49,6 +49,10 @@ test.each<[reason: string, clips: ClipSketch[], options?: RenderPlanOptions]>([
   ],
   ['Clips whose media has not loaded', [film(0, 100, { srcUrl: undefined })]],
   ["Media that isn't reachable for rendering (Beach)", [film(0, 100, { srcUrl: 'BLOB:x', label: 'Beach' })]],
+  [
+    "Media that isn't reachable for rendering (Beach)",
+    [film(0, 100, { srcUrl: 'http://10.0.0.1/admin', orgFileId: 'x', label: 'Beach' })],
+  ],
   ['Text and titles', [film(0, 100), { id: 'T', startMs: 0, durationMs: 100 }]],
   [
     'Shapes',
@@ -57,11 +61,10 @@ test.each<[reason: string, clips: ClipSketch[], options?: RenderPlanOptions]>([
       { id: 'V', startMs: 0, durationMs: 100, sourceType: 'shape', shape: { kind: 'rect', ...square } },
     ],
   ],
-  [
-    'Shadows and glows on framed layers',
-    [film(0, 100), { id: 'V', startMs: 0, durationMs: 100, frame: framed }],
-  ],
+  ['Shadows and glows on framed layers', [film(0, 100), { ...film(0, 100), id: 'V', frame: framed }]],
   ['Effects that need their pattern drawn', [film(0, 100, { effects: [vignette] })]],
+  ['An empty part of the video', [film(0, 1000)], { range: { fromMs: 500, toMs: 500 } }],
+  ['An empty part of the video', [film(0, 1000)], { range: { fromMs: 1000, toMs: 4000 } }],
   ['A silent, audio-only export is nothing at all', [film(0, 100)], { audioOnly: true, excludeAudio: true }],
 ])('refuses with "%s"', (reason, clips, options) => {
   expect(compiled(clips, options)).toEqual({ plan: null, reasons: [reason] })
@@ -103,8 +106,17 @@ test('long timelines are cut into steps where nothing is in motion', () => {
 })
 
 test.each([
+  { seconds: 15, cores: 8, chunks: 1 },
+  { seconds: 60, cores: 8, chunks: 3 },
+  { seconds: 60, cores: 2, chunks: 1 },
+  { seconds: 400, cores: 8, chunks: 4 },
+])('$seconds s on $cores cores: $chunks steps', ({ seconds, cores, chunks }) => {
+  const { plan } = compiled([film(0, seconds * 1000)], { machine: { memoryMiB: 8192, vcpus: cores } })
+  expect(plan?.chunks).toHaveLength(chunks)
+})
+
+test.each([
   { range: { fromMs: 1000, toMs: 2000 }, durationMs: 1000 },
-  { range: { fromMs: 500, toMs: 500 }, durationMs: 33 },
   { range: { fromMs: 4900, toMs: 5600 }, durationMs: 5600 - 4467 }, // widened over the fade out
 ])('the range $range renders $durationMs ms', ({ range, durationMs }) => {
   const clips = [film(0, 5000, { fadeOutMs: 500 }), film(5000, 5000)]
@@ -114,7 +126,7 @@ test.each([
 test('texts of a foreign project never become filters', () => {
   const params = { ...fxDefaults(effectEntry('slide') ?? { params: [] }), from: "'],movie=x" }
   const fx = [{ id: 'x', type: 'slide', startMs: 0, durationMs: 500, easing: 'linear' as const, params }]
-  const { composition } = compWith([film(0, 1000), { id: 'V', startMs: 0, durationMs: 1000, fx }])
+  const { composition } = compWith([film(0, 1000), { ...film(0, 1000), id: 'V', fx }])
   expect(compileRenderPlan(composition).plan?.chunks[0]?.filterComplex).not.toContain('movie')
 
   Object.assign(composition.clips[0] ?? {}, { speed: '1,movie=x' })

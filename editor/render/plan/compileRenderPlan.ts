@@ -40,6 +40,9 @@ export function compileRenderPlan(
   if (options.audioOnly && options.excludeAudio) {
     return { plan: null, reasons: ['A silent, audio-only export is nothing at all'] }
   }
+  if (options.range && isEmptyRange(options.range, layers.endMs)) {
+    return { plan: null, reasons: ['An empty part of the video'] }
+  }
   try {
     return { plan: planOf(composition, layers, fps, options), reasons: [] }
   } catch (error) {
@@ -48,6 +51,9 @@ export function compileRenderPlan(
     throw error
   }
 }
+
+const isEmptyRange = ({ fromMs, toMs }: { fromMs: number; toMs: number }, endMs: number) =>
+  Math.min(toMs, endMs) <= fromMs
 
 function planOf(
   composition: EditorComposition,
@@ -64,9 +70,10 @@ function planOf(
   const luts = new LutList()
   const context: PlanContext = { width, height, grid, options, sources, luts, crossings: layers.crossings }
 
+  const { vcpus } = options.machine ?? machineProfile()
   const chunks = options.audioOnly
     ? []
-    : chunkSpans(span, fps, isSafe).flatMap(part => chunksOf(context, part, isSafe, segments, layers))
+    : chunkSpans(span, fps, isSafe, vcpus).flatMap(part => chunksOf(context, part, isSafe, segments, layers))
   const audio = options.excludeAudio ? null : buildAudioGraph(context, span, segments, layers)
   const extraAspects = options.audioOnly ? [] : aspectsOf(composition, width, height)
   const { container, quality, outputName, audioOnly, audioFormat = 'm4a' } = options

@@ -43,6 +43,12 @@ export interface SourceAddress {
 export interface SourceFacts {
   w: number
   h: number
+  /** A film with transparent parts. */
+  alpha?: true
+  /** A picture that moves, and that FFmpeg can play. */
+  animated?: true
+  /** Of a picture that FFmpeg can't read, as plain base64 PNG. */
+  still?: string
   /** The colour matrix, where it is not BT.709. */
   matrix?: 'bt601' | 'bt2020'
   /** How a film of high dynamic range stores its brightness. */

@@ -12,7 +12,10 @@ export class SourceList {
   footage(clip: EditorClip): number {
     const address = footageAddress(clip, this.options)
     if (!address) throw new Error(`No address for clip ${clip.id}`)
-    return this.place(`url:${address.url}`, { ...address, label: clip.label || 'clip' })
+    const label = clip.label || 'clip'
+    const still = this.options.sourceDims?.[clip.id]?.still
+    if (still) return this.place(`still:${address.url}`, { data: still, label })
+    return this.place(`url:${address.url}`, { ...address, label })
   }
 
   pattern(key: string): number {

@@ -53,7 +53,9 @@ function blockersOf(clip: EditorClip): string[] {
 function unreachable(clip: EditorClip, options: RenderPlanOptions): string | null {
   const address = footageAddress(clip, options)
   if (!address) return 'Clips whose media has not loaded'
-  if (options.assumeAssets || !/^(blob|data):/i.test(address.url)) return null
+  if (options.assumeAssets || options.sourceUrls?.[clip.id]) return null
+  // A web address that only the project names is never fetched: it could lead anywhere.
+  if (!/^(blob|data|https?):/i.test(address.url)) return null
   return `Media that isn't reachable for rendering (${clip.label || 'a clip'})`
 }
 

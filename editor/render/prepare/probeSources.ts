@@ -1,6 +1,7 @@
 import { isAudioMime, isImageMime } from '../../model/media'
 import type { EditorComposition } from '../../model/types'
 import { playableUrl } from '../../services/mediaAddress'
+import { newCanvas, pngBase64 } from '../pictures/drawnPicture'
 import type { SourceFacts } from '../plan/planOptions'
 
 const PATIENCE_MS = 5000
@@ -23,7 +24,34 @@ async function imageSize(url: string): Promise<SourceFacts | null> {
   const image = new Image()
   image.src = playableUrl(url)
   await image.decode().catch(() => {}) // a picture without a size tells as much
-  return image.naturalWidth > 0 ? { w: image.naturalWidth, h: image.naturalHeight } : null
+  const { naturalWidth: w, naturalHeight: h } = image
+  return w > 0 ? { w, h, ...(await motionOf(url)) } : null
+}
+
+/** How a picture that moves is exported: a GIF or PNG as it is, a WebP, of which FFmpeg shows nothing, as a still. */
+async function motionOf(url: string): Promise<Pick<SourceFacts, 'animated' | 'still'>> {
+  try {
+    const data = await (await fetch(playableUrl(url))).arrayBuffer()
+    const [first = 0] = new Uint8Array(data)
+    const type = { 0x47: 'image/gif', 0x89: 'image/png', 0x52: 'image/webp' }[first]
+    if (!type) return {}
+    const decoder = new ImageDecoder({ data: data.slice(), type })
+    await decoder.tracks.ready
+    const frames = decoder.tracks.selectedTrack?.frameCount ?? 1
+    decoder.close()
+    if (frames < 2) return {}
+    return type === 'image/webp' ? { still: await pngOf(new Blob([data], { type })) } : { animated: true }
+  } catch {
+    return {} // another site's picture, which may be shown but not read
+  }
+}
+
+async function pngOf(file: Blob): Promise<string> {
+  const picture = await createImageBitmap(file)
+  const canvas = newCanvas(picture.width, picture.height)
+  canvas.getContext('2d')?.drawImage(picture, 0, 0)
+  picture.close()
+  return pngBase64(canvas)
 }
 
 async function videoFacts(url: string, patience: Promise<null>): Promise<SourceFacts | null> {
@@ -44,15 +72,16 @@ async function videoFacts(url: string, patience: Promise<null>): Promise<SourceF
   return w > 0 ? { w, h, ...colours } : null
 }
 
-/** How the browser reads the film's colours, so that the export reads them in the same way. */
-function coloursOf(video: HTMLVideoElement): Pick<SourceFacts, 'matrix' | 'hdr'> {
+/** How the browser reads the film's colours and transparency, so that the export reads them in the same way. */
+function coloursOf(video: HTMLVideoElement): Pick<SourceFacts, 'alpha' | 'matrix' | 'hdr'> {
   try {
     const frame = new VideoFrame(video)
     const { matrix, transfer } = frame.colorSpace.toJSON() as { matrix?: string; transfer?: string }
+    const alpha = /A/.test(frame.format ?? '')
     frame.close()
     const known = MATRICES[matrix ?? '']
     const hdr = transfer === 'pq' || transfer === 'hlg' ? transfer : undefined
-    return { ...(known && { matrix: known }), ...(hdr && { hdr }) }
+    return { ...(alpha && { alpha }), ...(known && { matrix: known }), ...(hdr && { hdr }) }
   } catch {
     return {} // nothing decoded yet, or another site's film that may be shown but not read
   }

@@ -1,7 +1,7 @@
 import type { EditorComposition } from '../../model/types'
 import { musicStreamPath } from '../../services/contentApi'
 import { isHeicMime } from '../../services/fileKinds'
-import { FilesApi } from '../../services/filesApi'
+import { FilesApi, jpegPath } from '../../services/filesApi'
 import { apiUrl, authHeadersFor } from '../../services/requestHeaders'
 import type { SourceAddress } from '../plan/planOptions'
 
@@ -33,7 +33,7 @@ export async function renderSourceUrls(
     if (orgFileId.startsWith('music:')) {
       addresses[id] = await fromApi(musicStreamPath(orgId, orgFileId.slice('music:'.length)))
     } else if (isHeicMime(mimeType)) {
-      addresses[id] = await fromApi(`/organizations/${orgId}/files/${orgFileId}/jpeg`)
+      addresses[id] = await fromApi(jpegPath(orgId, orgFileId))
     } else {
       const url = await downloadUrl(orgFileId)
       if (url) addresses[id] = { url }

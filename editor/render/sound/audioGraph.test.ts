@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { flatEq } from '../../model/sound/eq'
-import type { Keyframe } from '../../model/types'
-import { loudness, pitchHz, renderedSound } from '../testing/runPlan'
+import type { EditorClip, Keyframe } from '../../model/types'
+import { sourceMsAt } from '../sourceTime'
+import { loudness, madeFootage, pitchHz, renderedSound } from '../testing/runPlan'
 import { planOf, sampleComposition } from '../testing/sampleRender'
 
 const soundOf = (clips: Parameters<typeof sampleComposition>[0], range?: { fromMs: number; toMs: number }) =>
@@ -26,6 +27,61 @@ test('clips sound when they are seen, at their speed and in their pitch', async 
     ...[true, false, false, true],
   ])
   for (const fromMs of [1100, 2100, 3100]) expect(pitchHz(sound, fromMs, fromMs + 700)).toBeCloseTo(440, -1)
+})
+
+/** Twenty seconds with a short tick every 400 ms. */
+const ticks = () => {
+  const tick = 'if(lt(mod(t,0.4),0.005),0.8*sin(2*PI*2000*t),0)'
+  return madeFootage('ticks.wav', ['-f', 'lavfi', '-i', `aevalsrc='${tick}':s=48000:d=20`])
+}
+
+/** When ticks are heard: the middle of each burst. */
+function heardTicks(sound: Float32Array): number[] {
+  const bursts: { from: number; to: number }[] = []
+  for (const [at, value] of sound.entries()) {
+    if (Math.abs(value) < 0.15) continue
+    const last = bursts.at(-1)
+    if (last && at - last.to < 48 * 25) last.to = at
+    else bursts.push({ from: at, to: at })
+  }
+  return bursts.map(({ from, to }) => (from + to) / 2 / 48)
+}
+
+const slower = {
+  points: [
+    { atPct: 0, speed: 3 },
+    { atPct: 1, speed: 0.4 },
+  ],
+  smooth: true,
+}
+const dip = {
+  points: [0, 0.4, 0.6, 1].map((atPct, i) => ({ atPct, speed: [1, 0.3, 0.3, 1][i] ?? 1 })),
+  smooth: false,
+}
+
+test.each<Partial<EditorClip>>([
+  ...[0.25, 0.4, 0.55, 0.75, 1.25, 1.8, 3, 4].map(speed => ({ speed })),
+  { speed: 0.5, reversed: true },
+  { speedCurve: slower },
+  { speedCurve: dip },
+])('sound stays within 10 ms of its picture: %o', async look => {
+  const clip = { id: 'A1', startMs: 500, durationMs: 4000, inMs: 1000, ...look }
+  const media = { srcUrl: ticks(), srcDurationMs: 20_000, mimeType: 'audio/wav' }
+  const film = sampleComposition([
+    { id: 'M1', startMs: 0, durationMs: 5000, muted: true },
+    { ...clip, ...media },
+  ])
+  const heard = heardTicks(await renderedSound(planOf(film, { audioOnly: true })))
+  const [, own] = film.clips
+  if (!own) throw new Error('no clip')
+  const wanted: number[] = []
+  for (let ms = 0; ms < 3980; ms++) {
+    const [before, after] = [sourceMsAt(own, ms) - 2.5, sourceMsAt(own, ms + 1) - 2.5]
+    if (Math.floor(before / 400) !== Math.floor(after / 400)) wanted.push(500 + ms)
+  }
+  const apart = heard.map(at => wanted.map(ms => at - ms).sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? NaN)
+  expect(heard.length).toBeGreaterThan(wanted.length / 2) // four times as fast, some ticks are skipped
+  expect(Math.max(...apart.map(Math.abs))).toBeLessThan(10)
 })
 
 test('volume, fades and equaliser follow the time of the clip', async () => {

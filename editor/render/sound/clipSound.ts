@@ -4,10 +4,10 @@ import type { EditorClip } from '../../model/types'
 import type { FilterGraph } from '../graph/filterGraph'
 import { sourceMsAt } from '../sourceTime'
 import { clipAudioFilters } from './clipAudioFilters'
-import { renderedStretch } from './renderedStretch'
+import { leadMs, renderedStretch } from './renderedStretch'
 import type { SoundInputs } from './soundInputs'
 import type { SoundPiece, TimeSpan } from './soundLanes'
-import { tempoFilters } from './tempo'
+import { earlyByMs, speedRuns, tempoFilters } from './tempo'
 
 export const SOUND_FORMAT = 'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo'
 
@@ -39,7 +39,7 @@ export function clipSound(
   const length = samplesAt(piece.toMs) - samplesAt(piece.fromMs)
   const cut = samplesAt(piece.fromMs - clip.startMs - stretch.fromMs)
   const missingMs = missingBefore(clip, stretch, source)
-  return graph.chain(stream, [
+  const played = graph.chain(stream, [
     `atrim=start=${num(readS, 6)}:end=${num(readS + playedS, 6)}`,
     `asetpts=PTS-${num(readS, 6)}/TB`,
     // Fills holes in a recording, and the start of a sound that begins after its picture.
@@ -47,8 +47,9 @@ export function clipSound(
     SOUND_FORMAT,
     ...exactly(playedS),
     clip.reversed && 'areverse',
-    ...tempoFilters(clip, stretch, prefix),
-    missingMs > 0.5 && `adelay=${num(Math.round(missingMs * 48))}S:all=1`,
+    missingMs > 0.5 && `adelay=${num(samplesAt(missingMs))}S:all=1`,
+  ])
+  return graph.chain(atSpeed(graph, played, clip, stretch), [
     ...clipAudioFilters(clip, stretch, prefix),
     ...fadeFilters(clip, stretch),
     `apad=whole_len=${num(cut + length)}`,
@@ -57,12 +58,40 @@ export function clipSound(
   ])
 }
 
-/** A transition can ask for sound from before the source's beginning; there is silence then. */
+/** How long neighbouring speeds are heard together, so that no step is heard between them. */
+const CROSSING_MS = 12
+
+/** Plays a source, which starts with the lead of the stretch, at the clip's speeds. */
+function atSpeed(graph: FilterGraph, stream: string, clip: EditorClip, stretch: TimeSpan): string {
+  const runs = speedRuns(clip, stretch)
+  if (runs.every(({ speed }) => speed === 1)) return stream
+  const startMs = sourceMsAt(clip, stretch.fromMs - leadMs(clip))
+  const copies = runs.length > 1 ? graph.copies(stream, runs.length, 'asplit') : [stream]
+  const parts = runs.map(({ fromMs, toMs, speed }, i) => {
+    const lengthMs = toMs - fromMs + (i < runs.length - 1 ? CROSSING_MS : 0)
+    const ownLeadMs = leadMs(clip) / 2
+    const readMs = Math.abs(sourceMsAt(clip, fromMs) - startMs) - ownLeadMs * speed
+    const skipped = samplesAt(ownLeadMs - earlyByMs(speed) + Math.min(0, readMs) / speed)
+    const endMs = readMs + (ownLeadMs + lengthMs + leadMs(clip)) * speed
+    return graph.chain(copies[i] ?? '', [
+      `atrim=start_sample=${num(samplesAt(Math.max(0, readMs)))}:end_sample=${num(samplesAt(endMs))}`,
+      'asetpts=PTS-STARTPTS',
+      ...tempoFilters(speed),
+      `atrim=start_sample=${num(Math.max(0, skipped))}`,
+      'asetpts=PTS-STARTPTS',
+      `apad=whole_len=${num(samplesAt(lengthMs))}`,
+      `atrim=end_sample=${num(samplesAt(lengthMs))}`,
+    ])
+  })
+  return parts.reduce((left, right) =>
+    graph.chain([left, right], [`acrossfade=ns=${samplesAt(CROSSING_MS)}`]),
+  )
+}
+
+/** What the source lacks at the beginning: a transition, or the lead, can ask for sound from before its start. */
 function missingBefore(clip: EditorClip, { fromMs }: TimeSpan, source: TimeSpan): number {
-  const wantedMs = sourceMsAt(clip, fromMs)
   const foundMs = clip.reversed ? source.toMs : source.fromMs
-  const perMs = Math.abs(sourceMsAt(clip, fromMs + 1) - wantedMs)
-  return Math.abs(foundMs - wantedMs) / Math.max(0.01, perMs)
+  return Math.abs(foundMs - sourceMsAt(clip, fromMs - leadMs(clip)))
 }
 
 function fadeFilters(clip: EditorClip, { fromMs }: TimeSpan): string[] {

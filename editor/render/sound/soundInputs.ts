@@ -3,7 +3,7 @@ import type { EditorClip } from '../../model/types'
 import type { FilterGraph } from '../graph/filterGraph'
 import type { SourceList } from '../plan/planParts'
 import { sourceEndMs, sourceMsAt } from '../sourceTime'
-import { renderedStretch } from './renderedStretch'
+import { leadMs, renderedStretch } from './renderedStretch'
 import type { SoundPiece, TimeSpan } from './soundLanes'
 
 /** Reading on over a gap costs less than opening the file again. */
@@ -61,12 +61,14 @@ function sharedInputs(sources: SourceList, lane: readonly SoundPiece[]): SharedI
   for (const piece of lane) {
     if (!piece.clip) continue
     const source = sources.footage(piece.clip)
-    const played = playedPart(piece.clip, renderedStretch(piece.clip, piece))
+    const { fromMs, toMs } = renderedStretch(piece.clip, piece)
+    const played = playedPart(piece.clip, { fromMs: fromMs - leadMs(piece.clip), toMs })
     const last = inputs.at(-1)
-    const skippedMs = last?.source === source ? played.fromMs - last.span.toMs : -1
-    const isNear = skippedMs >= 0 && skippedMs < MOST_SKIPPED_MS
-    if (last && isNear && played.toMs - last.span.fromMs < MOST_SHARED_MS) {
-      last.span.toMs = played.toMs
+    // A change of speed begins to read a little before its cut.
+    const skippedMs = last?.source === source ? played.fromMs - last.span.toMs : Infinity
+    const isNear = last !== undefined && played.fromMs >= last.span.fromMs && skippedMs < MOST_SKIPPED_MS
+    if (isNear && played.toMs - last.span.fromMs < MOST_SHARED_MS) {
+      last.span.toMs = Math.max(last.span.toMs, played.toMs)
       last.pieces.push([piece, played])
     } else {
       inputs.push({ source, span: { ...played }, pieces: [[piece, played]] })

@@ -12,6 +12,8 @@ declare module 'vitest/browser' {
     renderFrames: (plan: RenderPlan, frames: readonly number[]) => Promise<string[]>
     /** A clip of a picture source of FFmpeg; answers its address. */
     makeFilm: (name: string, source: string, options?: string[]) => Promise<string>
+    /** Any file that FFmpeg makes; answers its address. */
+    makeMedia: (name: string, args: readonly string[]) => Promise<string>
     fontStylesheet: () => Promise<string>
     keepPicture: (name: string, png: string) => Promise<void>
   }

@@ -49,11 +49,14 @@ export async function renderFrames(_context, plan, frames) {
         const chosen = wanted.map(frame => `eq(n,${frame - start})`).join('+')
         const shown = 'scale=in_color_matrix=bt709:flags=accurate_rnd+full_chroma_int,format=rgb24,' + plain
         await writeFile(join(folder, `graph-${i}`), `${graph};${chunk.out}select='${chosen}',${shown}[shown]`)
-        const inputs = chunk.inputs.flatMap(({ source, seekS = 0, durS = 0, loopImage, decoder }) => [
-          ...(loopImage ? ['-loop', '1', '-framerate', String(plan.fps)] : ['-ss', String(seekS)]),
-          ...(decoder ? ['-c:v', decoder] : []),
-          ...['-t', String(durS), '-i', files[source] ?? ''],
-        ])
+        const inputs = chunk.inputs.flatMap(
+          ({ source, seekS = 0, durS = 0, loopImage, animated, decoder }) => [
+            ...(loopImage ? ['-loop', '1', '-framerate', String(plan.fps)] : ['-ss', String(seekS)]),
+            ...(decoder ? ['-c:v', decoder] : []),
+            ...(animated ? ['-ignore_loop', '0'] : []),
+            ...['-t', String(durS), '-i', files[source] ?? ''],
+          ],
+        )
         const picked = ['-fps_mode', 'passthrough', '-frames:v', String(wanted.length), `shown-${i}-%d.png`]
         const graphOf = ['-filter_complex_script', `graph-${i}`, '-map', '[shown]']
         await run('ffmpeg', ['-v', 'error', ...inputs, ...graphOf, ...picked], { cwd: folder })
@@ -76,17 +79,28 @@ export async function renderFrames(_context, plan, frames) {
  * @param {string} source
  * @param {string[]} options
  */
-export async function makeFilm(_context, name, source, options = []) {
+export function makeFilm(_context, name, source, options = []) {
+  const colours = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
+  return makeMedia(_context, name, [
+    ...['-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', 'anullsrc', '-shortest'],
+    ...['-vf', 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p', ...colours],
+    ...['-c:v', 'libx264', '-qp', '6', '-preset', 'veryfast', '-g', '15', '-bf', '0', ...options],
+  ])
+}
+
+/**
+ * Has FFmpeg make any file, once, and answers its address on the test server.
+ *
+ * @param {unknown} _context
+ * @param {string} name
+ * @param {string[]} args
+ */
+export async function makeMedia(_context, name, args) {
   const file = join(media, name)
   if (existsSync(file)) return `/${file}`
   await mkdir(media, { recursive: true })
   const unfinished = join(media, `unfinished-${randomUUID()}-${name}`)
-  const colours = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
-  await run('ffmpeg', [
-    ...['-v', 'error', '-y', '-f', 'lavfi', '-i', source, '-f', 'lavfi', '-i', 'anullsrc', '-shortest'],
-    ...['-vf', 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p', ...colours],
-    ...['-c:v', 'libx264', '-qp', '6', '-preset', 'veryfast', '-g', '15', '-bf', '0', ...options, unfinished],
-  ])
+  await run('ffmpeg', ['-v', 'error', '-y', ...args, unfinished])
   await rename(unfinished, file)
   return `/${file}`
 }

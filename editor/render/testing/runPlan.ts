@@ -3,8 +3,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, w
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { RenderInput, RenderPlan } from '../../../bridge/renderPlan'
+import { runFfmpeg } from '../../../media/startFfmpeg'
 import { materialiseLuts } from '../../../shell/render/colourTables'
-import { inputArgs } from '../../../shell/render/inputs'
+import { stepInputs } from '../../../shell/render/inputs'
 import { validatePlan } from '../../../shell/render/validatePlan'
 
 /** Runs compiled plans through the real FFmpeg, so that tests can look at frames and listen to samples. */
@@ -47,10 +48,14 @@ async function runSteps(
     for (const { inputs, filterComplex, out } of steps) {
       writeFileSync(join(folder, 'graph'), await materialiseLuts(plan.luts, filterComplex, folder))
       // The frames are tiny, and threads would only wait for each other.
-      const single = ['-v', 'error', '-filter_complex_threads', '1']
-      const graph = ['-filter_complex_script', 'graph', '-map', out, ...output, '-']
-      const args = [...single, ...inputArgs(plan, paths, inputs), ...graph]
-      outputs.push(execFileSync('ffmpeg', args, { cwd: folder, maxBuffer: 1 << 30 }))
+      const command = {
+        options: ['-v', 'error', '-filter_complex_threads', '1'],
+        inputs: stepInputs(plan, paths, inputs),
+        output: ['-filter_complex_script', 'graph', '-map', out, ...output, '-'],
+      }
+      const ran = await runFfmpeg('ffmpeg', command, { cwd: folder, maxBuffer: 1 << 30 })
+      if (!ran.isDone) throw new Error(ran.log)
+      outputs.push(ran.output)
     }
     return outputs
   } finally {

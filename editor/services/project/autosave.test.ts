@@ -150,3 +150,21 @@ test('an editor that is gone, a variant and a read-only window save nothing', as
   expect(requests).toHaveLength(0)
   expect(device.vault.size).toBe(0)
 })
+
+test('between whole copies the device keeps what changed, and reads both as one project', async () => {
+  const clip = (label: string) => ({ ...snapshot(label).composition.clips[0], label }) as never
+  const held = async () => titleOf((await page.session.readVaultCopy())?.payload.composition)
+  edit('one')
+  await page.session.flushSave(org)
+  const wholeCopy = device.vault.get('file-1')?.json
+  for (const label of ['two', 'three'])
+    page.session.queueSave(org, () => snapshot(label), { clips: [clip(label)] })
+  await vi.advanceTimersByTimeAsync(0)
+  const copy = device.vault.get('file-1')
+  expect(copy?.json).toBe(wholeCopy)
+  const foreign = JSON.stringify({ copyId: 'older copy', atMs: 1, change: { clips: [clip('older')] } })
+  if (copy) device.vault.set('file-1', { ...copy, added: `${foreign}\n${copy.added}{"copyId":"bro` })
+  expect(await held()).toBe('three')
+  expect(titleOf(JSON.parse(device.vault.get('file-1')?.json ?? '{}').composition)).toBe('three')
+  expect(await held()).toBe('three') // whole again
+})

@@ -1,3 +1,4 @@
+import { countText } from '../../model/countText'
 import type { EditorComposition } from '../../model/types'
 
 export interface CompositionStats {
@@ -22,10 +23,7 @@ export function compositionStats(
 export function describeCompositionChange(mine: CompositionStats, theirs: CompositionStats): string {
   const phrases: string[] = []
   const clips = mine.clips - theirs.clips
-  if (clips !== 0) {
-    const noun = Math.abs(clips) === 1 ? 'clip' : 'clips'
-    phrases.push(`${Math.abs(clips)} ${noun} ${clips > 0 ? 'more' : 'fewer'}`)
-  }
+  if (clips !== 0) phrases.push(`${countText(Math.abs(clips), 'clip')} ${clips > 0 ? 'more' : 'fewer'}`)
   const lengthMs = mine.durationMs - theirs.durationMs
   const seconds = Math.round(Math.abs(lengthMs) / 1000)
   if (seconds > 0) phrases.push(`${seconds}s ${lengthMs > 0 ? 'longer' : 'shorter'}`)

@@ -1,6 +1,6 @@
 import type { ApiResponse } from '../apiResponse'
 import type { LeaseHolder, ProjectConflict } from '../videoEditorRecords'
-import type { SessionState } from './sessionState'
+import type { TakenOver } from './saveRight'
 
 /** A refusal that a person has to settle: someone else edits the project, or has changed it. */
 export type SaveConflict = Exclude<ProjectConflict, { code: 'project_held' }>
@@ -19,18 +19,6 @@ function conflictBody({ status, body }: ApiResponse): ProjectConflict | null {
   return status === 409 && typeof body === 'object' && body !== null ? (body as ProjectConflict) : null
 }
 
-export function showConflict(state: SessionState, conflict: SaveConflict): void {
-  state.saveState.value = 'error'
-  if (conflict.code === 'lease_lost') {
-    const deviceLabel = conflict.holder?.deviceLabel || 'Another device'
-    state.takenOver.value = { deviceLabel, userName: conflict.holder?.userName ?? null }
-    state.saveError.value = `${deviceLabel} took over this project`
-  } else {
-    const { serverHash, serverUpdatedAt } = conflict
-    state.staleWrite.value = {
-      serverHash: String(serverHash ?? ''),
-      serverUpdatedAt: String(serverUpdatedAt ?? ''),
-    }
-    state.saveError.value = 'This project changed somewhere else while you were editing'
-  }
+export function takenOverBy(holder: Partial<LeaseHolder> | null | undefined): TakenOver {
+  return { deviceLabel: holder?.deviceLabel || 'Another device', userName: holder?.userName ?? null }
 }

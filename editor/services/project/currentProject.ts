@@ -1,7 +1,6 @@
 import { nextTick } from 'vue'
-import type { LeaseHolder } from '../videoEditorRecords'
 import type { SaveConflict } from './conflicts'
-import { claimLease, type EditLease } from './editLease'
+import { claimLease, type EditLease, type LeaseClaim } from './editLease'
 import type { MediaTransfers } from './mediaTransfers'
 import { ProjectSaver, type Confirmed } from './projectSaver'
 import { resetSessionState, type SessionState } from './sessionState'
@@ -51,16 +50,19 @@ export class CurrentProject {
     this.lease = lease
   }
 
-  /** Answers the holder when another client has the project. */
-  async claim(orgId: string, fileId: string, takeover = false): Promise<{ held: LeaseHolder } | null> {
+  async claim(orgId: string, fileId: string, takeover = false): Promise<LeaseClaim> {
+    const { saver } = this
     const claim = await claimLease(orgId, fileId, takeover, this.onLeaseLost)
-    if (claim && 'held' in claim) return claim
-    if (claim) this.takeLease(claim.lease)
-    return null
+    if (!claim || !('lease' in claim)) return claim
+    if (saver === this.saver) this.takeLease(claim.lease)
+    else void claim.lease.release() // another project was opened meanwhile
+    return claim
   }
 
   readonly onLeaseLost = (conflict: SaveConflict, lease: EditLease): void => {
-    if (lease === this.lease) this.saver.stop(conflict)
+    if (lease !== this.lease) return
+    this.lease = null
+    this.saver.meet(conflict)
   }
 
   /** The vault knows a project by its file id, and by a name of this device's own until it has one. */

@@ -31,7 +31,8 @@ export class EditLease {
     await releaseLease(this.orgId, this.fileId)
   }
 
-  private async beat(): Promise<void> {
+  /** Asks whether the lease is still this device's. */
+  async beat(): Promise<void> {
     const { generation } = this.grant
     const beat = { clientId: getClientId(), generation }
     const answer = await VideoEditorApi.heartbeatProjectLease(this.orgId, this.fileId, beat).catch(() => null)

@@ -93,3 +93,13 @@ test('free names skip those taken, in any letter case', () => {
   expect(freeFolderName(' ', ['new folder', 'New folder 2'])).toBe('New folder 3')
   expect(freeCopyName('Trip-copy-2', ['trip-copy-1', 'Trip-copy-2'])).toBe('Trip-copy-3')
 })
+
+test('a message about something else outlives a refresh, and goes with the next step', async () => {
+  const { library, named } = await start()
+  await library.createFolder('Folder')
+  library.error.value = 'That file could not be opened as a video project'
+  await library.refresh()
+  expect(library.error.value).toBe('That file could not be opened as a video project')
+  await library.openFolder(named('Folder'))
+  expect(library.error.value).toBe('')
+})

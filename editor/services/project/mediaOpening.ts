@@ -6,7 +6,6 @@ import type { CurrentProject } from './currentProject'
 import type { OpenProgress } from './openProgress'
 import { withoutExtension } from './projectFiles'
 import type { FileTarget, SessionState } from './sessionState'
-import { nearestAspectKey, resolutionLabel } from './sourceFormat'
 
 /** Media to start from; its kind may be unknown. */
 export type SourceMedia = Omit<MediaItem, 'mimeType'> & { mimeType?: string }
@@ -76,14 +75,7 @@ export class MediaOpening {
     state.defaultFolderId.value = request.folderId ?? null
     state.defaultScopeType.value = request.scopeType ?? null
     state.defaultScopeId.value = request.scopeId ?? null
-    state.compositionSize.value = { width, height }
-    state.exportSettings.value = {
-      aspectKey: nearestAspectKey(width, height),
-      resolution: resolutionLabel(width, height),
-      fps,
-      quality: 'balanced',
-      excludeAudio: false,
-    }
+    state.compositionSize.value = { width, height, fps }
     state.seedMedia.value = request.seedMedia ?? []
     state.open.value = true
   }
@@ -108,20 +100,13 @@ export class MediaOpening {
     return true
   }
 
-  /** A source that can't be probed leaves the settings as they are. */
+  /** A source that can't be probed leaves the canvas as it is. */
   private applySourceProbe(probe: ProbeAnswer | null): void {
     const { state } = this
     state.original.value = probe
     if (!probe) return
     const { width, height, fps } = probe
-    if (width && height) state.compositionSize.value = { width, height }
-    state.exportSettings.value = {
-      aspectKey: nearestAspectKey(width, height),
-      resolution: resolutionLabel(width, height),
-      fps: Math.round(fps ?? 0) || 30,
-      quality: 'balanced',
-      excludeAudio: false,
-    }
+    if (width && height) state.compositionSize.value = { width, height, fps: fps ?? undefined }
   }
 }
 

@@ -10,7 +10,7 @@ import { claimLease, type EditLease } from './editLease'
 import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
 import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './projectMedia'
-import { readVaultCopy } from './projectVault'
+import { isDraftKey, readVaultCopy } from './projectVault'
 import { untitled, type ReadOnlySide, type SessionState } from './sessionState'
 
 export interface OpenProjectOptions {
@@ -33,6 +33,9 @@ export interface OpenReadOnlyRequest {
   /** This device's copy, in place of the cloud's. */
   composition?: EditorComposition | null
 }
+
+/** The status by which the cloud says that a project file is damaged. */
+const unreadable = 422
 
 interface ApplyOptions {
   lease?: EditLease | null
@@ -66,7 +69,11 @@ export class ProjectOpening {
     if (refresh) {
       const token = this.begin(fileId, projectName)
       const lease = this.current.lease?.fileId === fileId ? this.current.lease : null
-      return this.apply(orgId, await VideoEditorApi.openProject(orgId, fileId), token, { lease, refresh })
+      const answer = await VideoEditorApi.openProject(orgId, fileId)
+      const isNews = refresh === 'discard' || answer.data?.contentHash !== this.state.serverHash.value
+      if (isNews) return this.apply(orgId, answer, token, { lease, refresh })
+      this.progress.end(token)
+      return null
     }
     const { open, projectFileId, readOnly, minimized } = this.state
     if (projectFileId.value === fileId && !readOnly.value && !takeover) {
@@ -87,7 +94,9 @@ export class ProjectOpening {
     }
     const lease = claim?.lease ?? null
     if (lease && this.current.lease?.fileId === fileId) this.current.takeLease(lease) // the older one ended with it
-    const error = await this.apply(orgId, await VideoEditorApi.openProject(orgId, fileId), token, { lease })
+    const answer = await VideoEditorApi.openProject(orgId, fileId)
+    const isOffered = answer.status === unreadable && (await this.offerDeviceCopy(fileId, projectName, token))
+    const error = isOffered ? null : await this.apply(orgId, answer, token, { lease })
     if (lease && this.current.lease !== lease) this.drop(lease)
     return error
   }
@@ -104,10 +113,10 @@ export class ProjectOpening {
     return this.openCloudCopy(orgId, fileId, projectName, { side, savedAtMs }, composition)
   }
 
-  /** A project that never reached the cloud, from this device's copy. */
-  async openDraft(orgId: string, draftKey: string): Promise<string | null> {
-    const token = this.progress.begin('Opening project…')
-    const copy = await readVaultCopy(draftKey)
+  /** A project that the cloud never got, or has no good copy of, from this device's copy. */
+  async openKept(orgId: string, key: string): Promise<string | null> {
+    const token = this.begin(key)
+    const copy = await readVaultCopy(key)
     const composition = copy?.payload.composition
     const urls = composition ? await this.unlistedUrls(orgId, composition, {}) : {}
     if (this.progress.isSuperseded(token)) return null
@@ -117,8 +126,11 @@ export class ProjectOpening {
     const { state } = this
     this.current.reset()
     this.current.saver.noteUnsynced(copy.localHash)
-    state.draftKey.value = draftKey
+    if (isDraftKey(key)) state.draftKey.value = key
+    else state.projectFileId.value = key
+    state.revisionShownMs.value = copy.isRevision ? copy.savedAtMs : null
     this.show(copy.projectName || untitled, composition, urls)
+    if (!isDraftKey(key)) await this.current.claim(orgId, key)
     return null
   }
 
@@ -131,7 +143,7 @@ export class ProjectOpening {
     const { saver } = this.current
     const known = state.restoredMediaUrls.value
     const urls = { ...known, ...(await this.unlistedUrls(orgId, composition, known)) }
-    if (saver !== this.current.saver) return // another project was opened meanwhile
+    if (saver !== this.current.saver || !state.open.value) return // it was closed meanwhile
     state.reloading.value = true
     await this.current.closeEditor()
     this.show(state.projectName.value, composition, urls)
@@ -230,8 +242,9 @@ export class ProjectOpening {
       await current.leave()
       return true
     }
+    if (!state.open.value) return false // closed while the answer was on its way
     if (refresh !== 'discard' && current.saver.hasUnsyncedWork()) return false
-    state.reloading.value = state.open.value
+    state.reloading.value = true
     await current.closeEditor()
     return true
   }
@@ -251,6 +264,16 @@ export class ProjectOpening {
   private unlistedUrls(orgId: string, composition: EditorComposition, listed: MediaUrls | Set<string>) {
     const isListed = (id: string) => (listed instanceof Set ? listed.has(id) : id in listed)
     return resolveUnlistedMedia(orgId, composition, isListed, id => this.transfers.realIdFor(id))
+  }
+
+  /** The cloud can't read its copy. Answers whether this device has one to go on with. */
+  private async offerDeviceCopy(fileId: string, name: string | null | undefined, token: number) {
+    const copy = await readVaultCopy(fileId)
+    if (!copy || this.progress.isSuperseded(token)) return false
+    this.progress.end(token)
+    const { savedAtMs, projectName } = copy
+    this.state.damagedInCloud.value = { fileId, name: name || projectName || untitled, savedAtMs }
+    return true
   }
 
   private begin(fileId: string, name?: string | null): number {

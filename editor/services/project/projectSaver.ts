@@ -1,14 +1,18 @@
-import type { EditorComposition } from '../../model/types'
+import type { CompositionChange } from '../../model/compositionChanges'
+import type { EditorComposition, SaveSnapshot } from '../../model/types'
 import { getClientId } from '../clientId'
+import { messageOf } from '../messageOf'
 import { backoffDelay } from './backoff'
 import { createProject, overwriteProject, type SaveOutcome, type UnansweredSaves } from './cloudSave'
 import { compositionHash } from './compositionHash'
-import { showConflict, type SaveConflict } from './conflicts'
+import { takenOverBy, type SaveConflict } from './conflicts'
 import { forgetFirstSave } from './firstSaves'
 import { fallbackFolder } from './folderFallback'
-import { forgetVaultCopy, writeVaultCopy } from './projectVault'
+import { type ConfirmedMarks, forgetVaultCopy } from './projectVault'
 import { documentOf, type PayloadGetter, type SavedDocument } from './savedDocument'
+import type { CopyChoice, SaveRight, TakenOver } from './saveRight'
 import { untitled, type SessionState } from './sessionState'
+import { VaultWriter } from './vaultWriter'
 
 const vaultDelayMs = 400
 const cloudQuietMs = 5_000
@@ -38,6 +42,9 @@ export interface SaverOptions {
 export class ProjectSaver {
   private pending: PayloadGetter | null = null
   private firstUnsavedAtMs: number | null = null
+  private readonly vault: VaultWriter
+  /** Something that is queued is not yet on its way to the vault. */
+  private isVaultBehind = false
   private vaultTimer: Timer
   private cloudTimer: Timer
   private retryTimer: Timer
@@ -51,33 +58,34 @@ export class ProjectSaver {
   private latestHash: string | null
   private lastSavedHash: string | null = null
   private readonly unanswered: UnansweredSaves = new Set()
-  /** A person has a conflict to settle; until then only the vault is written. */
-  private stopped = false
-  /** The vault may hold newer work than the editor shows; until that is settled, nothing is written at all. */
-  private held = false
+  /** What the right to save is once the vault's copy is settled. */
+  private rightAfterHold: SaveRight = { is: 'saving' }
   private retired = false
 
   constructor(private readonly options: SaverOptions) {
+    this.vault = new VaultWriter(options.vaultKey)
     this.confirmed = options.confirmed
     this.latestHash = options.confirmed.hash
   }
 
-  queue(orgId: string, payload: PayloadGetter): void {
+  /** With what changed, the vault has it at once; without, a whole copy follows within the delay. */
+  queue(orgId: string, payload: PayloadGetter, change?: CompositionChange): void {
     if (!this.isSaveable()) return
     this.pending = payload
     this.queuedFor = orgId
-    // Not restarted: during steady editing the copy must still follow within the delay.
-    this.vaultTimer ??= setTimeout(() => void this.vaultNow(), vaultDelayMs)
-    if (!this.stopped) this.scheduleCloudSave(orgId)
+    if (change && !this.isVaultBehind && this.right.is !== 'held') void this.addToVault(change)
+    else this.copyToVaultSoon()
+    if (this.right.is === 'saving') this.scheduleCloudSave(orgId)
   }
 
   /** Saves what is pending now; answers when that is done, or when it has to wait. */
   async flush(orgId: string): Promise<void> {
     while (this.saving) await this.saving // no wait at all when none runs: the page may be ending
-    if (!this.pending || this.held || !this.isSaveable()) return
+    if (!this.pending || !this.isSaveable() || this.right.is === 'held') return
+    const mayReachCloud = this.right.is === 'saving'
     const waits = this.options.uploadsInFlight()
-    if (waits && !this.stopped) this.deferredFor = orgId
-    if (waits || this.stopped) return await this.vaultNow()
+    if (waits && mayReachCloud) this.deferredFor = orgId
+    if (waits || !mayReachCloud) return await this.vaultNow()
     this.saving = this.save(orgId, this.takePending()).finally(() => (this.saving = null))
     await this.saving
   }
@@ -85,6 +93,23 @@ export class ProjectSaver {
   /** Saves what is pending into the workspace it was queued for. */
   async finish(): Promise<void> {
     if (this.queuedFor !== null) await this.flush(this.queuedFor)
+  }
+
+  /**
+   * Puts the version that this window only shows in place of the cloud's copy, if that is still the one it was
+   * compared with. Null, or why not.
+   */
+  async adopt(orgId: string, payload: PayloadGetter): Promise<string | null> {
+    const { readOnly } = this.options.state
+    const document = documentOf(payload)
+    const outcome = document && (await this.send(orgId, document))
+    if (this.retired || !outcome) return null
+    if ('conflict' in outcome)
+      return 'Another device saved this project while you compared. Close both windows and open it again.'
+    if ('error' in outcome) return outcome.error
+    readOnly.value = null
+    await this.accept(orgId, outcome.saved, document)
+    return null
   }
 
   /** Starts the save that waited for uploads, if none is left on its way. */
@@ -101,14 +126,19 @@ export class ProjectSaver {
   }
 
   async vaultNow(): Promise<void> {
-    this.vaultTimer = cancel(this.vaultTimer)
-    if (!this.pending || this.held || !this.isSaveable()) return
+    if (!this.pending || !this.isVaultBehind || !this.isSaveable() || this.right.is === 'held') return
     try {
       const document = documentOf(this.pending)
       if (document) await this.writeVault(document)
     } catch {
       this.options.state.vaultFailing.value = true
     }
+  }
+
+  /** Also while the vault is held: a person gave up what it has. */
+  async replaceVaultCopy(snapshot: SaveSnapshot): Promise<void> {
+    const document = documentOf(() => snapshot)
+    if (document && !this.retired) await this.writeVault(document)
   }
 
   hasUnsyncedWork(): boolean {
@@ -131,32 +161,86 @@ export class ProjectSaver {
     return this.lastSavedHash
   }
 
-  get isStopped(): boolean {
-    return this.stopped
+  // ---- The right to save ----
+
+  /** The cloud refused this device. */
+  meet(conflict: SaveConflict): void {
+    if (conflict.code === 'lease_lost') this.lose(takenOverBy(conflict.holder))
+    else
+      this.stop({ is: 'stale', choice: null }, 'This project changed somewhere else while you were editing')
   }
 
-  stop(conflict?: SaveConflict): void {
-    this.stopped = true
-    this.deferredFor = null
-    this.cloudTimer = cancel(this.cloudTimer)
-    this.retryTimer = cancel(this.retryTimer)
-    if (conflict && !this.retired) showConflict(this.options.state, conflict)
+  lose(to: TakenOver): void {
+    this.stop({ is: 'lost', to }, `${to.deviceLabel} took over this project`)
   }
 
-  /** Leaves the vault and the cloud as they are until `release`. */
-  hold(): void {
-    this.held = true
+  /** Leaves the vault and the cloud as they are. Answers what ends that. */
+  hold(): () => void {
+    if (this.right.is !== 'held') {
+      this.rightAfterHold = this.right
+      this.setRight({ is: 'held', choice: null })
+    }
+    return () => this.release()
+  }
+
+  /** The two copies differ, and a person has to choose. */
+  ask(choice: CopyChoice): void {
+    if (this.right.is === 'held' || this.right.is === 'stale') this.setRight({ is: this.right.is, choice })
+  }
+
+  /** The device's copy is settled. */
+  release(): void {
+    if (this.right.is !== 'held') return
+    this.setRight(this.rightAfterHold)
+    this.saveLater()
+  }
+
+  /** Nobody else has the project any more, but its copy in the cloud may have changed. */
+  compareFirst(): void {
+    this.setRight({ is: 'stale', choice: null })
   }
 
   /** Edits made meanwhile are saved with the next pause. */
   resume(): void {
-    this.stopped = false
-    this.release()
+    this.rightAfterHold = { is: 'saving' }
+    this.setRight({ is: 'saving' })
+    this.saveLater()
   }
 
-  /** Ends a hold; a stop for a conflict goes on. */
-  release(): void {
-    this.held = false
+  /** The project is closed while it can't be saved: the vault has its last edits, and nothing replaces them. */
+  letGo(): void {
+    this.retired = this.right.is !== 'saving'
+  }
+
+  private get right(): SaveRight {
+    return this.options.state.saveRight.value
+  }
+
+  private setRight(right: SaveRight): void {
+    const { saveRight, saveError, saveState } = this.options.state
+    if (this.retired) return
+    saveRight.value = right
+    const isSettled = right.is === 'saving' || right.is === 'stale'
+    if (!isSettled || saveState.value !== 'error') return
+    saveError.value = null
+    saveState.value = 'idle'
+  }
+
+  private stop(right: SaveRight, reason: string): void {
+    if (this.retired) return
+    this.deferredFor = null
+    this.cloudTimer = cancel(this.cloudTimer)
+    this.retryTimer = cancel(this.retryTimer)
+    if (this.right.is === 'held') {
+      this.rightAfterHold = right // one question at a time
+      return
+    }
+    this.setRight(right)
+    this.options.state.saveState.value = 'error'
+    this.options.state.saveError.value = reason
+  }
+
+  private saveLater(): void {
     if (this.pending && this.queuedFor !== null) this.queue(this.queuedFor, this.pending)
   }
 
@@ -181,6 +265,21 @@ export class ProjectSaver {
     return !this.retired && mode.value !== 'variant' && readOnly.value === null
   }
 
+  /** Not put off by further edits: during steady editing the copy must still follow within the delay. */
+  private copyToVaultSoon(): void {
+    this.isVaultBehind = true
+    this.vaultTimer ??= setTimeout(() => {
+      this.vaultTimer = undefined
+      void this.vaultNow()
+    }, vaultDelayMs)
+  }
+
+  private async addToVault(change: CompositionChange): Promise<void> {
+    if (await this.vault.add({ change })) return
+    this.isVaultBehind = true
+    await this.vaultNow()
+  }
+
   private scheduleCloudSave(orgId: string): void {
     this.firstUnsavedAtMs ??= Date.now()
     const leftMs = cloudLongestWaitMs - (Date.now() - this.firstUnsavedAtMs)
@@ -194,7 +293,6 @@ export class ProjectSaver {
     this.pending = null
     this.firstUnsavedAtMs = null
     this.cloudTimer = cancel(this.cloudTimer)
-    this.vaultTimer = cancel(this.vaultTimer)
     return taken
   }
 
@@ -211,12 +309,11 @@ export class ProjectSaver {
       if (this.retired) return
       const outcome = await this.send(orgId, document)
       if (this.retired) return
-      if ('conflict' in outcome) this.stop(outcome.conflict)
+      if ('conflict' in outcome) this.meet(outcome.conflict)
       else if ('error' in outcome) this.fail(orgId, payload, outcome.error)
       else await this.accept(orgId, outcome.saved, document)
     } catch (failure) {
-      const text = failure instanceof Error ? failure.message : ''
-      if (!this.retired) this.fail(orgId, payload, text || 'Could not save this project')
+      if (!this.retired) this.fail(orgId, payload, messageOf(failure, 'Could not save this project'))
     }
   }
 
@@ -280,9 +377,12 @@ export class ProjectSaver {
     state.saveState.value = 'saved'
     state.saveError.value = null
     state.serverBehindSince.value = null
-    // Edits made during the save are in the vault already: the copy with the new marks must hold them too.
+    if (!draftKey) {
+      await this.vault.add({ confirmed: this.confirmedMarks() }) // else the next whole copy has them
+      return
+    }
+    // Edits made during the save are in the draft's copy already: the project's own must hold them too.
     await this.writeVault((this.pending && documentOf(this.pending)) ?? document)
-    if (!draftKey) return
     await forgetVaultCopy(draftKey)
     forgetFirstSave(draftKey)
     if (this.retired) return
@@ -303,13 +403,20 @@ export class ProjectSaver {
   }
 
   private async writeVault(document: SavedDocument): Promise<void> {
-    const { state, vaultKey } = this.options
-    const { hash: confirmedLocalHash, serverHash, serverUpdatedAt } = this.confirmed
+    const { state } = this.options
     this.latestHash = document.hash
-    const marks = { confirmedLocalHash, serverHash, serverUpdatedAt }
-    const written = await writeVaultCopy(vaultKey(), document, state.projectName.value || untitled, marks)
-    if (this.retired || written === null) return
-    state.vaultFailing.value = !written
+    this.vaultTimer = cancel(this.vaultTimer)
+    this.isVaultBehind = false
+    const name = state.projectName.value || untitled
+    const isWritten = await this.vault.write(document, name, this.confirmedMarks())
+    if (this.retired || isWritten === null) return
+    state.vaultFailing.value = !isWritten
+    if (!isWritten) this.isVaultBehind = true
+  }
+
+  private confirmedMarks(): ConfirmedMarks {
+    const { hash: confirmedLocalHash, serverHash, serverUpdatedAt } = this.confirmed
+    return { confirmedLocalHash, serverHash, serverUpdatedAt }
   }
 }
 

@@ -1,9 +1,21 @@
-import type { VaultSyncMark } from '../../../bridge/durability'
+import type { VaultCopy, VaultSyncMark } from '../../../bridge/durability'
+import { type CompositionChange, withChanges } from '../../model/compositionChanges'
 import type { SaveSnapshot } from '../../model/types'
 import { currentEditorShell } from '../editorShell'
 import { compositionHash } from './compositionHash'
 import type { SavedDocument } from './savedDocument'
 import type { ConfirmedMark } from './syncVerdict'
+
+/** The state in which this device and the cloud last agreed. */
+export type ConfirmedMarks = Omit<VaultSyncMark, 'localHash'>
+
+/** One line behind a vault copy. */
+export interface VaultAddition {
+  copyId: string
+  atMs: number
+  change?: CompositionChange
+  confirmed?: ConfirmedMarks
+}
 
 /** The project as this device holds it. */
 export interface HeldCopy {
@@ -13,7 +25,12 @@ export interface HeldCopy {
   localHash: string
   /** Null while the cloud has confirmed no save of it. */
   mark: ConfirmedMark | null
+  /** The newest copy was damaged; this is the one before it. */
+  isRevision: boolean
 }
+
+/** A project that has no file in the cloud yet. */
+export const isDraftKey = (key: string) => key.startsWith('draft-')
 
 let running: Promise<unknown> | null = null
 
@@ -36,7 +53,7 @@ export async function writeVaultCopy(
   key: string,
   document: SavedDocument,
   projectName: string,
-  confirmed: Omit<VaultSyncMark, 'localHash'>,
+  confirmed: ConfirmedMarks,
 ): Promise<boolean | null> {
   const vault = currentEditorShell()?.projectVault
   if (!vault) return null
@@ -48,26 +65,66 @@ export async function writeVaultCopy(
   }
 }
 
+/** Writes a line behind the copy. Answers whether it is safe. */
+export async function addToVaultCopy(key: string, line: string): Promise<boolean> {
+  try {
+    return (await inTurn(async () => currentEditorShell()?.projectVault?.add(key, line))) ?? false
+  } catch {
+    return false
+  }
+}
+
 export async function readVaultCopy(key: string): Promise<HeldCopy | null> {
   try {
     await running // the copy may be on its way
     const copy = await currentEditorShell()?.projectVault?.read(key)
-    if (!copy) return null
-    const { savedAtMs, sync, projectName } = copy.meta
-    const payload = JSON.parse(copy.json) as SaveSnapshot
-    const mark = sync?.confirmedLocalHash
-      ? {
-          localHash: sync.confirmedLocalHash,
-          serverHash: sync.serverHash ?? '',
-          serverUpdatedAt: sync.serverUpdatedAt ?? null,
-          savedAtMs,
-        }
-      : null
-    // The stored hash may be older than the copy: the two files are written one after the other.
-    return { payload, projectName, savedAtMs, localHash: compositionHash(payload.composition), mark }
+    return copy ? await heldCopyOf(key, copy) : null
   } catch {
     return null
   }
+}
+
+async function heldCopyOf(
+  key: string,
+  { json, meta, added = '', isRevision = false }: VaultCopy,
+): Promise<HeldCopy> {
+  const stored = JSON.parse(json) as SaveSnapshot & { copyId?: string }
+  const additions = additionsTo(stored.copyId, added)
+  const changes = additions.flatMap(({ change }) => change ?? [])
+  const composition = withChanges(stored.composition, changes)
+  const payload = { ...stored, composition }
+  const localHash = compositionHash(composition)
+  const savedAtMs = additions.at(-1)?.atMs ?? meta.savedAtMs
+  const confirmed = additions.findLast(addition => addition.confirmed)?.confirmed ?? meta.sync
+  if (changes.length > 0) {
+    // Whole again before anything replaces it: the vault's history keeps copies, not what was added to them.
+    const { confirmedLocalHash = null, serverHash = null, serverUpdatedAt = null } = confirmed ?? {}
+    const sync = { localHash, confirmedLocalHash, serverHash, serverUpdatedAt }
+    await currentEditorShell()?.projectVault?.write(key, JSON.stringify(payload), meta.projectName, sync)
+  }
+  const mark = confirmed?.confirmedLocalHash
+    ? {
+        localHash: confirmed.confirmedLocalHash,
+        serverHash: confirmed.serverHash ?? '',
+        serverUpdatedAt: confirmed.serverUpdatedAt ?? null,
+        savedAtMs,
+      }
+    : null
+  return { payload, projectName: meta.projectName, savedAtMs, localHash, mark, isRevision }
+}
+
+/** The last line may be broken off, and after a crash the lines may belong to the copy before. */
+function additionsTo(copyId: string | undefined, lines: string): VaultAddition[] {
+  const additions: VaultAddition[] = []
+  for (const line of lines.split('\n')) {
+    try {
+      const addition = JSON.parse(line) as VaultAddition
+      if (copyId && addition.copyId === copyId) additions.push(addition)
+    } catch {
+      break
+    }
+  }
+  return additions
 }
 
 export async function forgetVaultCopy(key: string): Promise<void> {

@@ -5,6 +5,8 @@ import { compositionHash } from './compositionHash'
 export interface SavedDocument {
   snapshot: SaveSnapshot
   json: string
+  /** Stands in the text, so that what is added to this copy never counts for another one. */
+  copyId: string
   hash: string
 }
 
@@ -15,5 +17,7 @@ export type PayloadGetter = () => SaveSnapshot
 export function documentOf(payload: PayloadGetter): SavedDocument | null {
   const snapshot = payload()
   if (Object.keys(snapshot.composition).length === 0) return null
-  return { snapshot, json: JSON.stringify(snapshot), hash: compositionHash(snapshot.composition) }
+  const copyId = crypto.randomUUID()
+  const json = JSON.stringify({ copyId, ...snapshot })
+  return { snapshot, json, copyId, hash: compositionHash(snapshot.composition) }
 }

@@ -71,6 +71,8 @@ test('a new project is created by its first save, kept up to date, and opens aga
   expect(next.session.open.value).toBe(true)
   expect(titleOf(next.session.restoredComposition.value)).toBe('three')
   expect(await verdictOf(next)).toBe('in-sync')
+  next.session.holdSaving()()
+  expect(next.session.saveState.value).toBe('saved') // and not "Not saved yet"
 })
 
 test('while the cloud is stopped the device keeps every edit, and the next save brings them up', async () => {
@@ -99,7 +101,7 @@ test('a save whose answer got lost is no conflict, also when edits followed', as
   await save(page, cloud.orgId, 'three')
   cloud.network.losesAnswersTo = null
   await save(page, cloud.orgId, 'four')
-  expect(page.session.staleWrite.value).toBeNull()
+  expect(page.session.saveRight.value.is).toBe('saving')
   expect(page.session.saveState.value).toBe('saved')
   expect(titleOf((await cloudCopy(cloud, page.session.projectFileId.value)).composition)).toBe('four')
 })
@@ -117,7 +119,7 @@ test.each(['before', 'after'])(
     cloud.network.losesAnswersTo = null
 
     const next = await openPage(device, cloud.connection)
-    expect(await next.session.openDraft(cloud.orgId, draftKey)).toBeNull()
+    expect(await next.session.openKept(cloud.orgId, draftKey)).toBeNull()
     expect(titleOf(next.session.restoredComposition.value)).toBe('one')
     expect(next.session.hasUnsyncedWork()).toBe(true)
     await save(next, cloud.orgId, 'two')
@@ -161,7 +163,7 @@ test('two windows of one device: the later save asks and never overwrites', asyn
 
   await save(page, cloud.orgId, 'from the first window')
   const { session } = page
-  expect(session.staleWrite.value?.serverHash).toBe(other.session.serverHash.value)
+  expect(session.saveRight.value).toEqual({ is: 'stale', choice: null })
   expect(session.saveError.value).toBe('This project changed somewhere else while you were editing')
   expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('from the other window')
   await save(page, cloud.orgId, 'still editing')
@@ -194,9 +196,8 @@ test('another device is refused the project, may take it over, and stops the fir
   await save(page, cloud.orgId, 'too late')
   expect(page.session.takenOver.value).not.toBeNull()
   expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('taken')
-  await page.session.adoptThisVersion(cloud.orgId, () => snapshot('mine after all'))
-  expect(page.session.saveState.value).toBe('saved')
-  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('mine after all')
+  expect(await page.session.reclaim(cloud.orgId)).toBeNull()
+  expect(page.session.saveRight.value).toEqual({ is: 'stale', choice: null }) // what the other one saved comes first
 })
 
 test('a cancelled open changes nothing and leaves the project free for others', async () => {
@@ -268,4 +269,71 @@ test('a project that is left for another one is closed and saved first', async (
   expect(openStates).toEqual([false, true]) // or the editor would go on showing the second one
   expect(titleOf((await cloudCopy(cloud, second)).composition)).toBe('last words')
   expect(await cloud.ask('GET', `/video-editor/video-projects/${second}/lease`)).toEqual({ holder: null })
+})
+
+test('without a connection a project stays with the device that took it, and can be reclaimed later', async () => {
+  const { cloud, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const { session } = page
+  const other = await openPage(newDevice(), cloud.connection)
+  await other.session.openProject(cloud.orgId, session.projectFileId.value ?? '', 'Trip', { takeover: true })
+  await save(page, cloud.orgId, 'too late')
+  await cloud.stop()
+  expect(await session.reclaim(cloud.orgId)).toContain('can’t be reached')
+  expect(session.takenOver.value).not.toBeNull()
+  await cloud.restart()
+  expect(await session.reclaim(cloud.orgId)).toBeNull()
+  expect(session.takenOver.value).toBeNull()
+})
+
+test('a compared version becomes the project, unless another device saved meanwhile', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  const { session } = await openPage(device, cloud.connection)
+  const { composition } = snapshot('mine')
+  const side = { orgId: cloud.orgId, fileId, projectName: 'Trip', side: 'local', composition } as const
+  await session.openReadOnly(side)
+  await save(page, cloud.orgId, 'unseen')
+  expect(await session.adoptThisVersion(cloud.orgId, () => snapshot('mine'))).toContain('while you compared')
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('unseen')
+  expect(session.readOnly.value).not.toBeNull()
+
+  await session.openReadOnly(side)
+  expect(await session.adoptThisVersion(cloud.orgId, () => snapshot('mine'))).toBeNull()
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('mine')
+  expect(session.readOnly.value).toBeNull()
+})
+
+test('a project that was closed does not come back when a refresh arrives late', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  const other = await openPage(device, cloud.connection)
+  await other.session.openProject(cloud.orgId, fileId, 'Trip')
+  await save(other, cloud.orgId, 'two')
+  const refreshing = page.session.openProject(cloud.orgId, fileId, 'Trip', { refresh: 'discard' })
+  page.session.close()
+  expect(await refreshing).toBeNull()
+  expect(page.session.open.value).toBe(false)
+  expect(page.session.reloading.value).toBe(false)
+})
+
+test('a copy that the cloud lost or can not read gives way to the one of this device', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  cloud.damageFiles()
+  const { session } = await openPage(device, cloud.connection)
+  expect(await session.openProject(cloud.orgId, fileId, 'Trip')).toBeNull()
+  expect(session.damagedInCloud.value).toMatchObject({ fileId, name: 'Trip' })
+  expect(await session.openKept(cloud.orgId, fileId)).toBeNull()
+  expect(titleOf(session.restoredComposition.value)).toBe('one')
+  session.queueSave(cloud.orgId, () => snapshot('one'))
+  await session.flushSave(cloud.orgId)
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('one')
 })

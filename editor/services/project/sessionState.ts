@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
 import type { EditorComposition, MediaItem } from '../../model/types'
 import { useSharedState } from '../sharedState'
+import type { SaveRight, TakenOver } from './saveRight'
 import type {
   ExportSettings,
   LeaseHolder,
@@ -37,6 +38,13 @@ export interface HeldElsewhere {
   holder: LeaseHolder
 }
 
+/** A project of which the cloud has only a damaged copy, and this device a good one. */
+export interface DamagedInCloud {
+  fileId: string
+  name: string
+  savedAtMs: number
+}
+
 export interface ReadOnlySide {
   side: 'local' | 'cloud'
   savedAtMs: number
@@ -56,7 +64,7 @@ export interface SessionState {
   /** The last finished upload; `mediaTransfers` holds them all. */
   mediaIdSwap: Ref<{ from: string; to: string } | null>
   mediaBroken: Ref<{ placeholderId: string; fileName: string; reason: string } | null>
-  compositionSize: Ref<{ width: number; height: number } | null>
+  compositionSize: Ref<{ width: number; height: number; fps?: number } | null>
   original: Ref<ProbeAnswer | null>
   projectFileId: Ref<string | null>
   /** The vault key of a project that has no file id yet. */
@@ -82,10 +90,14 @@ export interface SessionState {
   /** The content hash of the cloud copy that the edits are based on. */
   serverHash: Ref<string | null>
   serverUpdatedAt: Ref<string | null>
-  takenOver: Ref<{ deviceLabel: string; userName: string | null } | null>
-  cloudAhead: Ref<{ contentHash: string; updatedAt: string } | null>
+  /** Set by the project's saver alone. */
+  saveRight: Ref<SaveRight>
+  /** Another device has the project that is open here. */
+  takenOver: ComputedRef<TakenOver | null>
   heldElsewhere: Ref<HeldElsewhere | null>
-  staleWrite: Ref<{ serverHash: string; serverUpdatedAt: string } | null>
+  damagedInCloud: Ref<DamagedInCloud | null>
+  /** When the copy was saved that is shown because this device's newest one is damaged. */
+  revisionShownMs: Ref<number | null>
   readOnly: Ref<ReadOnlySide | null>
   filesChangedSignal: Ref<number>
   sessionEpoch: Ref<number>
@@ -100,6 +112,7 @@ export function sessionState(): SessionState {
   const shared = <T>(key: string, initial: T): Ref<T> => useSharedState<T>(`tovu-ve-${key}`, () => initial)
   const openStatus = shared<string | null>('open-status', null)
   const fileTarget = shared<FileTarget | null>('file', null)
+  const saveRight = shared<SaveRight>('save-right', { is: 'saving' })
   return {
     open: shared('open', false),
     mode: shared<'file' | 'variant' | 'project'>('mode', 'file'),
@@ -114,7 +127,7 @@ export function sessionState(): SessionState {
       'media-broken',
       null,
     ),
-    compositionSize: shared<{ width: number; height: number } | null>('size', null),
+    compositionSize: shared<{ width: number; height: number; fps?: number } | null>('size', null),
     original: shared<ProbeAnswer | null>('original', null),
     projectFileId: shared<string | null>('project', null),
     draftKey: shared<string | null>('draftkey', null),
@@ -136,10 +149,11 @@ export function sessionState(): SessionState {
     savedAt: shared<string | null>('savedat', null),
     serverHash: shared<string | null>('serverhash', null),
     serverUpdatedAt: shared<string | null>('serverupdated', null),
-    takenOver: shared<{ deviceLabel: string; userName: string | null } | null>('takenover', null),
-    cloudAhead: shared<{ contentHash: string; updatedAt: string } | null>('cloudahead', null),
+    saveRight,
+    takenOver: computed(() => (saveRight.value.is === 'lost' ? saveRight.value.to : null)),
     heldElsewhere: shared<HeldElsewhere | null>('heldelsewhere', null),
-    staleWrite: shared<{ serverHash: string; serverUpdatedAt: string } | null>('stalewrite', null),
+    damagedInCloud: shared<DamagedInCloud | null>('damaged-in-cloud', null),
+    revisionShownMs: shared<number | null>('revision-shown', null),
     readOnly: shared<ReadOnlySide | null>('readonly', null),
     filesChangedSignal: shared('fileschanged', 0),
     sessionEpoch: shared('session-epoch', 0),
@@ -183,10 +197,8 @@ export function resetSessionState(state: SessionState): void {
     state.savedAt,
     state.serverHash,
     state.serverUpdatedAt,
-    state.takenOver,
-    state.cloudAhead,
-    state.staleWrite,
     state.readOnly,
+    state.revisionShownMs,
   ]
   for (const member of nulled) member.value = null
   state.seedMedia.value = []
@@ -196,4 +208,5 @@ export function resetSessionState(state: SessionState): void {
   state.restoredMediaUrls.value = {}
   state.minimized.value = false
   state.saveState.value = 'idle'
+  state.saveRight.value = { is: 'saving' }
 }

@@ -1,8 +1,10 @@
+import type { CompositionChange } from '../../model/compositionChanges'
 import type { EditorComposition } from '../../model/types'
 import { scrubErrorMessage } from '../scrubErrorMessage'
 import { VideoEditorApi } from '../videoEditorApi'
 import type { ProjectVisibility } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
+import { takenOverBy } from './conflicts'
 import { CurrentProject } from './currentProject'
 import { leaseHolder } from './editLease'
 import { releaseUploadedStash } from './journal/stash'
@@ -12,6 +14,7 @@ import { OpenProgress } from './openProgress'
 import { ProjectOpening } from './projectOpening'
 import { markVaultCopy, readVaultCopy } from './projectVault'
 import type { PayloadGetter } from './savedDocument'
+import type { CopyChoice } from './saveRight'
 import { sessionState, type SessionState } from './sessionState'
 
 let session: EditorSession | null = null
@@ -41,7 +44,7 @@ function createSession() {
     ...openOperations(state, current, fromMedia, projects, progress),
     ...transferOperations(transfers),
     ...saveOperations(state, current),
-    ...leaseOperations(current),
+    ...leaseOperations(state, current),
     ...conflictOperations(state, current),
   }
 }
@@ -61,7 +64,7 @@ function openOperations(
     openProject: projects.openProject.bind(projects),
     openProjectFile: projects.openProjectFile.bind(projects),
     openReadOnly: projects.openReadOnly.bind(projects),
-    openDraft: projects.openDraft.bind(projects),
+    openKept: projects.openKept.bind(projects),
     reloadWith: projects.reloadWith.bind(projects),
     resolveProjectMedia: projects.resolveProjectMedia.bind(projects),
     probeSource,
@@ -90,16 +93,29 @@ function transferOperations(transfers: MediaTransfers) {
 
 function saveOperations(state: SessionState, current: CurrentProject) {
   return {
-    queueSave: (orgId: string, payload: PayloadGetter) => current.saver.queue(orgId, payload),
+    queueSave: (orgId: string, payload: PayloadGetter, change?: CompositionChange) =>
+      current.saver.queue(orgId, payload, change),
     flushSave: (orgId: string) => current.saver.flush(orgId),
     vaultNow: () => current.saver.vaultNow(),
     hasUnsyncedWork: () => current.saver.hasUnsyncedWork(),
     /** Keeps the vault's copy from being replaced while it is examined. Answers what ends that. */
-    holdSaving(): () => void {
-      const { saver } = current
-      saver.hold()
-      return () => saver.release()
+    holdSaving: () => current.saver.hold(),
+    /** The cloud's copy, which the editor shows, takes the place of the device's, which stays as a revision. */
+    async keepCloudCopy(): Promise<void> {
+      const composition = state.restoredComposition.value
+      const mediaRefs = (state.restoredProject.value?.media ?? []).map(
+        ({ orgFileId, displayName = 'clip', mimeType = 'video/mp4', sizeBytes = 0 }) => {
+          return { orgFileId, displayName, mimeType, sizeBytes }
+        },
+      )
+      if (composition) await current.saver.replaceVaultCopy({ composition, mediaRefs })
     },
+    /** The device's copy is settled. */
+    releaseHold: () => current.saver.release(),
+    /** Lets a person choose between two copies of the project; nothing reaches the cloud until then. */
+    askWhichCopy: (choice: CopyChoice) => current.saver.ask(choice),
+    /** For a project that was closed: what it can't save any more stays as the vault has it. */
+    letGo: () => current.saver.letGo(),
     isConfirmed: (composition: EditorComposition) => current.saver.isConfirmed(composition),
     vaultKey: () => current.vaultKey(),
     markVaultOpen: () => markVaultCopy(current.vaultKey(), true, state.projectName.value),
@@ -109,10 +125,12 @@ function saveOperations(state: SessionState, current: CurrentProject) {
     /** False when the cloud holds something else than this page last saved there. */
     async verifyServerCopy(orgId: string): Promise<boolean> {
       const { savedHash } = current.saver
+      const savedAt = state.serverUpdatedAt.value
       const fileId = state.projectFileId.value
       if (!fileId || !savedHash) return true
       const { data, status } = await VideoEditorApi.openProject(orgId, fileId)
       if (!data) return status === 0 || status >= 500 // no answer tells nothing
+      if (Date.parse(data.updatedAt ?? '') > Date.parse(savedAt ?? '')) return true // another device saved since
       return data.composition !== undefined && compositionHash(data.composition) === savedHash
     },
 
@@ -139,10 +157,24 @@ function saveOperations(state: SessionState, current: CurrentProject) {
   }
 }
 
-function leaseOperations(current: CurrentProject) {
+function leaseOperations(state: SessionState, current: CurrentProject) {
   return {
-    claimLease: (orgId: string, fileId: string, options: { takeover?: boolean } = {}) =>
-      current.claim(orgId, fileId, options.takeover),
+    /** Takes the project back from another device. Null, or why it stays there. */
+    async reclaim(orgId: string): Promise<string | null> {
+      const { saver } = current
+      const fileId = state.projectFileId.value
+      const claim = fileId && (await current.claim(orgId, fileId, true))
+      if (!claim) return noAnswer
+      if (saver === current.saver) saver.compareFirst()
+      return null
+    },
+
+    /** Another device says that it took the project; the cloud knows. */
+    async noteTakenOver(by?: { deviceLabel?: string }): Promise<void> {
+      const { lease, saver } = current
+      if (lease) await lease.beat()
+      else saver.lose(takenOverBy(by))
+    },
 
     /** Only of a lease that this page holds: other windows share its client id. */
     async releaseLease(_orgId: string, fileId: string): Promise<void> {
@@ -156,29 +188,27 @@ function leaseOperations(current: CurrentProject) {
   }
 }
 
-function conflictOperations(state: SessionState, current: CurrentProject) {
-  const clearConflict = () => {
-    state.takenOver.value = state.staleWrite.value = state.cloudAhead.value = null
-  }
-  return {
-    resumeSaving(): void {
-      clearConflict()
-      state.saveError.value = null
-      state.saveState.value = 'idle'
-      current.saver.resume()
-    },
+const noAnswer = 'The server can’t be reached. Check the connection and try again.'
 
-    /** A person chose this version: it replaces whatever the cloud holds. */
-    async adoptThisVersion(orgId: string, payload: PayloadGetter): Promise<void> {
+function conflictOperations(state: SessionState, current: CurrentProject) {
+  return {
+    resumeSaving: () => current.saver.resume(),
+
+    /**
+     * A person chose this version over the one it was compared with. Null, or why the project stays as it is;
+     * this window then goes on only showing its side.
+     */
+    async adoptThisVersion(orgId: string, payload: PayloadGetter): Promise<string | null> {
+      const { saver } = current
       const fileId = state.projectFileId.value
-      if (!fileId) return
-      state.readOnly.value = null
-      clearConflict()
-      await current.claim(orgId, fileId, true)
-      state.serverHash.value = null
-      current.saver.resume()
-      current.saver.queue(orgId, payload)
-      await current.saver.flush(orgId)
+      if (!fileId) return 'This project has not been saved yet.'
+      const claim = await current.claim(orgId, fileId, true)
+      const error = claim ? await saver.adopt(orgId, payload) : noAnswer
+      if (!error) return null
+      const { lease } = current
+      if (saver === current.saver) current.takeLease(null)
+      await lease?.release()
+      return error
     },
 
     /** Keeps both versions: the cloud copies the project, and editing goes on in the copy. Null or an error text. */
@@ -186,8 +216,7 @@ function conflictOperations(state: SessionState, current: CurrentProject) {
       const fileId = state.projectFileId.value
       if (!fileId) return 'This project has not been saved yet.'
       const { saver } = current
-      const wasStopped = saver.isStopped
-      saver.stop() // a save now would reach the project that is being left
+      const goOnHere = saver.hold() // a save now would reach the project that is being left
       await saver.settled()
       const { composition } = payload()
       const { data, error } = await VideoEditorApi.forkProject(orgId, fileId, {
@@ -195,7 +224,7 @@ function conflictOperations(state: SessionState, current: CurrentProject) {
         composition,
       })
       if (!data?.fileId) {
-        if (!wasStopped) saver.resume()
+        goOnHere()
         return scrubErrorMessage(error) || 'Could not save the copy'
       }
       if (current.saver !== saver) return null // another project was opened meanwhile
@@ -203,8 +232,6 @@ function conflictOperations(state: SessionState, current: CurrentProject) {
       state.projectName.value = name
       state.serverHash.value = data.contentHash ?? null
       state.readOnly.value = null
-      clearConflict()
-      state.saveError.value = null
       saver.confirm(compositionHash(composition))
       state.filesChangedSignal.value++
       await current.claim(orgId, data.fileId)

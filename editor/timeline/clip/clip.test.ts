@@ -5,25 +5,41 @@ import { peaksOf } from '../media/clipWaveform'
 import { aiPlaceholder, clipFlavour, clipLabel, speedLabel } from './clipFlavour'
 import { fadeShape } from './fadeShapes'
 import { withPointAt, withPointMoved } from './speedPoints'
-import { nearestFrame, stripWidth, thumbTiles } from './thumbStrip'
+import { waveformBars } from './waveformBars'
+import { nearestFrame, stripWidth, thumbTiles, type ShownSource } from './thumbStrip'
 
 test('a strip has a tile every 72 px, each with the nearest of the few frames', () => {
-  const source = { inMs: 0, speed: 1 }
+  const source = { inMs: 0, durationMs: 10_000, speed: 1 }
   const widths = thumbTiles(source, 60, 600, 0, Infinity).map(({ width }) => width)
   expect(widths).toEqual([...Array<number>(8).fill(72), 24])
   expect(thumbTiles(source, 60, 600, 150, 300).map(({ index }) => index)).toEqual([2, 3, 4])
   expect(thumbTiles(source, 60, stripWidth(100, 60), 0, 14)).toHaveLength(1)
 
-  const fast = thumbTiles({ inMs: 5000, speed: 2, srcDurationMs: 20_000 }, 60, 600, 0, 72)[0]
   const fractions = Array.from({ length: 12 }, (_, i) => (i + 0.5) / 12)
-  expect(nearestFrame(fractions, fast?.position ?? NaN)).toBe(3) // 6.2 s of 20 s
+  const firstFrame = (how: Partial<ShownSource>) => {
+    const clip = { inMs: 5000, durationMs: 6000, speed: 2, srcDurationMs: 20_000, ...how }
+    return nearestFrame(fractions, thumbTiles(clip, 60, 360, 0, 72)[0]?.position ?? NaN)
+  }
+  expect(firstFrame({})).toBe(3) // 6.2 s of 20 s
+  expect(firstFrame({ reversed: true })).toBe(9) // 15.8 s
 })
 
-test('peaks are relative to the loudest, and silence stays silent', () => {
-  const peaks = peaksOf(Float32Array.from({ length: 1000 }, (_, i) => (i === 3 ? -0.5 : i > 799 ? 1 : 0.25)))
-  expect(peaks).toHaveLength(400)
-  expect(peaks.slice(0, 3)).toEqual([0.5, 1, 0.5])
-  expect(new Set(peaksOf(new Float32Array(5000)))).toEqual(new Set([0]))
+test('a bar shows the loudest moment under it: a click every second is seen at any zoom', () => {
+  // A minute and a half; the clip shows its middle part.
+  const clicks = Float32Array.from({ length: 90_000 }, (_, i) => (i % 1000 === 500 ? -1 : 0))
+  const peaks = peaksOf(clicks, 9000)
+  const source = { inMs: 30_000, durationMs: 30_000, speed: 1, srcDurationMs: 90_000 }
+  const loud = (pxPerSec: number, how = {}) =>
+    waveformBars(peaks, { ...source, ...how }, { from: 0, to: 30 * pxPerSec, width: 30 * pxPerSec })
+      .filter(({ peak }) => peak === 1)
+      .map(({ middle }) => middle / pxPerSec)
+  for (const pxPerSec of [8, 60, 200]) {
+    const seconds = [...new Set(loud(pxPerSec).map(Math.floor))]
+    expect(seconds, `${pxPerSec} px a second`).toEqual(Array.from({ length: 30 }, (_, i) => i))
+  }
+  expect(loud(60)).toHaveLength(30)
+  expect(loud(60, { inMs: 30_300 })[0]).toBeCloseTo(0.2, 1)
+  expect(loud(60, { inMs: 30_300, reversed: true })[0]).toBeCloseTo(0.8, 1)
 })
 
 test('a tile tells what its clip is', () => {

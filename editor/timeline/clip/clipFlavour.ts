@@ -20,9 +20,9 @@ export function clipFlavour(clip: EditorClip, trackKind: TrackKind | null): Clip
 /** What an AI block that has no media yet says of itself; null for every other clip. */
 export function aiPlaceholder(clip: EditorClip): { icon: string; text: string; busy: boolean } | null {
   const isVideo = clip.sourceType === 'ai-video'
-  if (!isVideo && clip.sourceType !== 'ai-image') return null
-  if (clip.ai?.status === 'generating')
+  if (clip.ai?.status === 'generating' || clip.voice?.status === 'generating')
     return { icon: 'mdi-loading mdi-spin', text: 'Generating…', busy: true }
+  if (!isVideo && clip.sourceType !== 'ai-image') return null
   const kind = isVideo ? 'AI video' : 'AI image'
   return {
     icon: isVideo ? 'mdi-movie-filter' : 'mdi-image-filter-center-focus',

@@ -1,22 +1,22 @@
 /** How long waveforms may hold up one frame. */
-const BUDGET_MS = 4
+const BUDGET_MS = 3
 
-const waiting = new Map<HTMLCanvasElement, () => void>()
+const waiting = new Map<Element, () => void>()
 let isRunning = false
 
-/** Paints a canvas in one of the next frames; of several requests for the same canvas the last one counts. */
-export function paintSoon(canvas: HTMLCanvasElement, paint: () => void): void {
-  waiting.set(canvas, paint)
-  if (!isRunning) nextFrame(canvas)
+/** Paints what an element shows in one of the next frames; of several requests for it the last one counts. */
+export function paintSoon(element: Element, paint: () => void): void {
+  waiting.set(element, paint)
+  if (!isRunning) nextFrame(element)
 }
 
-export function forgetPaint(canvas: HTMLCanvasElement): void {
-  waiting.delete(canvas)
+export function forgetPaint(element: Element): void {
+  waiting.delete(element)
 }
 
-function nextFrame(canvas: HTMLCanvasElement): void {
+function nextFrame(element: Element): void {
   isRunning = true
-  const view = canvas.ownerDocument.defaultView ?? window
+  const view = element.ownerDocument.defaultView ?? window
   view.requestAnimationFrame(() => {
     const endMs = performance.now() + BUDGET_MS
     for (const [next, paint] of waiting) {

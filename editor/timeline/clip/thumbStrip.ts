@@ -1,14 +1,14 @@
 import { NO_LENGTH_LIMIT } from '../../model/media'
+import { sourceTimeAt } from '../../model/timing/speed'
+import type { EditorClip } from '../../model/types'
 import { MIN_TILE_WIDTH } from '../geometry/scale'
 
 export const THUMB_TILE_PX = 72
 
-export interface ShownSource {
-  inMs: number
-  speed: number
-  /** Length of the source, when it has one and it is known. */
-  srcDurationMs?: number
-}
+export type ShownSource = Pick<
+  EditorClip,
+  'inMs' | 'durationMs' | 'speed' | 'speedCurve' | 'reversed' | 'srcDurationMs'
+>
 
 export interface ThumbTile {
   index: number
@@ -24,9 +24,9 @@ export function stripWidth(durationMs: number, pxPerSec: number): number {
 
 /** Where in its source a clip is at one of its own times; `otherwise` without a known source length. */
 export function sourcePosition(source: ShownSource, clipMs: number, otherwise: number): number {
-  const { inMs, speed, srcDurationMs = 0 } = source
+  const { inMs, srcDurationMs = 0 } = source
   if (srcDurationMs <= 0 || srcDurationMs === NO_LENGTH_LIMIT) return otherwise
-  return (inMs + clipMs * speed) / srcDurationMs
+  return (inMs + sourceTimeAt(source, clipMs)) / srcDurationMs
 }
 
 /** The tiles of a strip that lie between two of its pixels. */

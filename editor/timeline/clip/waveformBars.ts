@@ -1,11 +1,13 @@
-import { clamp } from '../../model/numbers'
-import { sourcePosition, type ShownSource } from './thumbStrip'
+import { sourceTimeAt } from '../../model/timing/speed'
+import type { ShownSource } from './thumbStrip'
 
 const BAR_SLOT_PX = 3
 const BAR_PART = 0.62
 const HEIGHT_PART = 0.92
+/** What arithmetic may leave beyond the edge of a bar. */
+const DUST = 1e-6
 
-/** The stretch of a clip that its canvas covers, in pixels from the clip's start. */
+/** The stretch of a clip to draw, in pixels from the clip's start. */
 export interface Stretch {
   from: number
   to: number
@@ -13,28 +15,52 @@ export interface Stretch {
   width: number
 }
 
-/** Draws the bars of a stretch, each from the bottom up. */
-export function drawWaveform(
-  canvas: HTMLCanvasElement,
-  peaks: readonly number[],
-  source: ShownSource & { durationMs: number },
-  { from, to, width }: Stretch,
-  color: string,
-): void {
-  const context = canvas.getContext('2d')
-  if (!context || peaks.length === 0) return
-  const bars = Math.max(1, Math.floor(width / BAR_SLOT_PX))
-  const slot = width / bars
-  const scale = canvas.width / (to - from)
-  const barWidth = Math.max(1, slot * BAR_PART * scale)
-  context.fillStyle = color
-  context.beginPath()
-  for (let k = Math.floor(from / slot); k < Math.min(bars, Math.ceil(to / slot)); k++) {
-    const along = (k + 0.5) / bars
-    const position = sourcePosition(source, along * Math.max(1, source.durationMs), along)
-    const peak = peaks[clamp(Math.floor(position * peaks.length), 0, peaks.length - 1)] ?? 0
-    const height = Math.min(1, peak * HEIGHT_PART) * canvas.height
-    context.rect(((k + 0.5) * slot - from) * scale - barWidth / 2, canvas.height - height, barWidth, height)
+export interface Bar {
+  /** In pixels from the clip's start. */
+  middle: number
+  /** The loudest moment under the bar, from 0 to 1. */
+  peak: number
+}
+
+/** The bars of a stretch of a clip. */
+export function waveformBars(peaks: readonly number[], source: ShownSource, stretch: Stretch): Bar[] {
+  const { from, to, width } = stretch
+  const count = Math.max(1, Math.floor(width / BAR_SLOT_PX))
+  const slot = width / count
+  const { durationMs, inMs, srcDurationMs } = source
+  const sourceMs = srcDurationMs && srcDurationMs < Number.MAX_SAFE_INTEGER ? srcDurationMs : durationMs
+  const peakAt = (bar: number) =>
+    ((inMs + sourceTimeAt(source, (bar / count) * durationMs)) / sourceMs) * peaks.length
+
+  const bars: Bar[] = []
+  const last = Math.min(count, Math.ceil(to / slot))
+  let edge = peakAt(Math.floor(from / slot))
+  for (let k = Math.floor(from / slot); k < last; k++) {
+    const nextEdge = peakAt(k + 1)
+    const [first, end] = edge < nextEdge ? [edge, nextEdge] : [nextEdge, edge] // backwards in reversed clips
+    let peak = 0
+    const at = Math.floor(first + DUST)
+    for (let i = at; i < Math.max(at + 1, end - DUST); i++) {
+      peak = Math.max(peak, peaks[i] ?? 0)
+    }
+    bars.push({ middle: (k + 0.5) * slot, peak })
+    edge = nextEdge
   }
-  context.fill()
+  return bars
+}
+
+/**
+ * The bars as an SVG path, each from the bottom up. The browser draws it with the tile it lies in, while it would
+ * keep a layer for each of hundreds of canvases, and pictures have to be packed and unpacked.
+ */
+export function waveformPath(bars: readonly Bar[], from: number, heightPx: number): string {
+  const barWidth = BAR_SLOT_PX * BAR_PART
+  return bars
+    .filter(({ peak }) => peak > 0)
+    .map(({ middle, peak }) => {
+      const left = (middle - from - barWidth / 2).toFixed(2)
+      const top = (heightPx * (1 - Math.min(1, peak * HEIGHT_PART))).toFixed(1)
+      return `M${left} ${heightPx}V${top}h${barWidth}V${heightPx}`
+    })
+    .join('')
 }

@@ -11,13 +11,15 @@ import {
   fittingZoom,
   laneWidth,
   scrollAfterZoom,
+  lowestZoom,
   sliderToZoom,
   zoomToSlider,
 } from './scale'
 
 test('the zoom that fits keeps within its limits', () => {
   expect(fittingZoom(500, 1200)).toBe(1200)
-  expect(fittingZoom(7_200_000, 1200)).toBe(8)
+  expect(fittingZoom(7_200_000, 1240)).toBeCloseTo(1020 / 7200)
+  expect([lowestZoom(7_200_000, 1240), lowestZoom(10_000, 1240)]).toEqual([expect.closeTo(1020 / 7200), 8])
   expect(fittingZoom(10_000, 1220)).toBe(100)
   expect(fittingZoom(0, 1200)).toBeNull()
   expect(laneWidth(0, 60, 300)).toBe(240)
@@ -53,9 +55,9 @@ test('near an edge the view scrolls faster and faster', () => {
 
 test('what is drawn stays the same while it serves', () => {
   const drawn = drawnStretch({ from: 1000, to: 2000 }, 1, undefined)
-  expect(drawn).toEqual({ from: 520, to: 2480 })
-  expect(drawnStretch({ from: 1200, to: 2200 }, 1, drawn)).toBe(drawn)
-  expect(drawnStretch({ from: 1300, to: 2300 }, 1, drawn)).toEqual({ from: 820, to: 2780 })
+  expect(drawn).toEqual({ from: 40, to: 2960 })
+  expect(drawnStretch({ from: 1800, to: 2800 }, 1, drawn)).toBe(drawn)
+  expect(drawnStretch({ from: 1900, to: 2900 }, 1, drawn)).toEqual({ from: 940, to: 3860 })
 })
 
 const tracks: EditorTrack[] = [

@@ -1,5 +1,3 @@
-import { clamp } from '../../model/numbers'
-
 /** Fixed measures of the timeline, in pixels. The style sheet has them as `--tv-timeline-…` and `--tv-lane-pad`. */
 export const HEAD_WIDTH = 180
 export const RULER_HEIGHT = 34
@@ -34,27 +32,28 @@ export function laneWidth(durationMs: number, pxPerSec: number, viewportWidth: n
   )
 }
 
-export const clampZoom = (pxPerSec: number) => clamp(pxPerSec, MIN_ZOOM, MAX_ZOOM)
-
-const ZOOM_RANGE = Math.log(MAX_ZOOM / MIN_ZOOM)
-
-/** The zoom slider runs from 0 to 100; equal steps multiply. */
-export function zoomToSlider(pxPerSec: number): number {
-  return (Math.log(pxPerSec / MIN_ZOOM) / ZOOM_RANGE) * 100
+/** The zoom slider runs from 0, the lowest zoom, to 100; equal steps multiply. */
+export function zoomToSlider(pxPerSec: number, lowest = MIN_ZOOM): number {
+  return (Math.log(pxPerSec / lowest) / Math.log(MAX_ZOOM / lowest)) * 100
 }
 
-export function sliderToZoom(position: number): number {
-  return MIN_ZOOM * Math.exp((position / 100) * ZOOM_RANGE)
+export function sliderToZoom(position: number, lowest = MIN_ZOOM): number {
+  return lowest * Math.exp((position / 100) * Math.log(MAX_ZOOM / lowest))
 }
 
 export function zoomAfterWheel(pxPerSec: number, deltaY: number): number {
-  return clampZoom(pxPerSec * Math.exp(-deltaY * WHEEL_ZOOM))
+  return pxPerSec * Math.exp(-deltaY * WHEEL_ZOOM)
 }
 
 /** The zoom that shows the whole composition, or null when there is nothing to fit or no room. */
 export function fittingZoom(durationMs: number, viewportWidth: number): number | null {
   const available = viewportWidth - HEAD_WIDTH - FIT_MARGIN
-  return available > 0 && durationMs > 0 ? clampZoom((available / durationMs) * 1000) : null
+  return available > 0 && durationMs > 0 ? Math.min(MAX_ZOOM, (available / durationMs) * 1000) : null
+}
+
+/** Long films can be zoomed out until all of them is in view. */
+export function lowestZoom(durationMs: number, viewportWidth: number): number {
+  return Math.min(MIN_ZOOM, fittingZoom(durationMs, viewportWidth) ?? MIN_ZOOM)
 }
 
 /**
@@ -121,20 +120,25 @@ export interface Stretch {
 }
 
 /** Drawn beyond each side of the view. */
-const OVERSCAN = 480
+const OVERSCAN = 960
 /** Less than this left on a side, and the drawn stretch moves on. */
-const LEAST_OVERSCAN = 240
-const MOST_OVERSCAN = 2000
+const LEAST_OVERSCAN = 160
+const MOST_OVERSCAN = 2400
 
 /**
  * The stretch of an axis to draw for a view of it. It stays the same while it serves, so that most scrolling
- * and zooming redraws nothing. `unit` is the length of a pixel on that axis.
+ * and zooming redraws nothing. `unit` is the length of a pixel on that axis, `most` how many may be drawn in vain.
  */
-export function drawnStretch(view: Stretch, unit: number, before: Stretch | undefined): Stretch {
+export function drawnStretch(
+  view: Stretch,
+  unit: number,
+  before: Stretch | undefined,
+  most = MOST_OVERSCAN,
+): Stretch {
   if (before) {
     const left = (view.from - before.from) / unit
     const right = (before.to - view.to) / unit
-    const serves = Math.min(left, right) >= LEAST_OVERSCAN && Math.max(left, right) <= MOST_OVERSCAN
+    const serves = Math.min(left, right) >= LEAST_OVERSCAN && Math.max(left, right) <= most
     if (serves) return before
   }
   return { from: view.from - OVERSCAN * unit, to: view.to + OVERSCAN * unit }

@@ -15,9 +15,20 @@ function randomProject(random: () => number): CompositionStore {
     const mimeType = trackId === 'sound' || trackId === 'music' ? 'audio/mpeg' : 'video/mp4'
     const inMs = Math.round(random() * 1500)
     clips.push({
-      ...{ id: `${trackId}-${clips.length}`, trackId, sourceType: 'file', orgFileId: 'film', mimeType },
-      ...{ startMs, durationMs, inMs, srcDurationMs: inMs + durationMs + Math.round(random() * 2000) },
-      ...{ volume: 1, muted: false, opacity: 1, transitionAfter: null, ...more },
+      id: `${trackId}-${clips.length}`,
+      trackId,
+      sourceType: 'file',
+      orgFileId: 'film',
+      mimeType,
+      startMs,
+      durationMs,
+      inMs,
+      srcDurationMs: inMs + durationMs + Math.round(random() * 2000),
+      volume: 1,
+      muted: false,
+      opacity: 1,
+      transitionAfter: null,
+      ...more,
     })
     cursors.set(trackId, startMs + durationMs)
   }
@@ -35,7 +46,9 @@ function randomProject(random: () => number): CompositionStore {
     add('music', (cursors.get('music') ?? 0) + Math.round(random() * 900), 400 + Math.round(random() * 2500))
   }
   const tracks = LAYERS.map(id => ({
-    ...{ id, label: id, isMain: id === 'main' },
+    id,
+    label: id,
+    isMain: id === 'main',
     kind: id === 'sound' || id === 'music' ? 'audio' : 'video',
   }))
   comp.loadComposition({ width: 1920, height: 1080, fps: 30, snapMode: random() < 0.7, tracks, clips })

@@ -44,8 +44,9 @@ export function rehearseTrim(
   const grownMs = (previews.get(clip.id)?.durationMs ?? clip.durationMs) - clip.durationMs
   const isClosedUp = edge === 'start' && previews.get(clip.id)?.startMs === clip.startMs
   // On the magnetic track a trimmed start goes back to its neighbour, and all that follows moves. Until the
-  // release the edge stays under the pointer instead and the rest where it is.
-  if (isClosedUp) for (const preview of previews.values()) preview.startMs -= grownMs
+  // release the edge stays under the pointer instead and the rest where it is, as far as there is room before it.
+  const byMs = Math.min(grownMs, clip.startMs)
+  if (isClosedUp) for (const preview of previews.values()) preview.startMs -= byMs
   return previews
 }
 
@@ -87,6 +88,7 @@ function scratchState(comp: CompositionStore, originals: readonly EditorClip[]):
     history: createHistory({
       take: () => nothing,
       apply: () => undefined,
+      settle: () => undefined,
       rememberRest: () => () => undefined,
     }),
     clip,

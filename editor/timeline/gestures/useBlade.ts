@@ -1,5 +1,5 @@
 import { onScopeDispose, ref, shallowRef, watch, type ComputedRef } from 'vue'
-import { clipEndMs } from '../../model/media'
+import { covers } from '../../model/media'
 import type { PlaybackClock } from '../../model/playbackClock'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
@@ -34,7 +34,7 @@ export function useBlade({ comp, playback, view, rows }: Dependencies) {
     const y = clientY - surface.top
     for (const [trackId, { top, height }] of rows.value.places) {
       if (y < top || y > top + height) continue
-      const clip = comp.clipsOf(trackId).find(clip => clip.startMs <= ms && ms < clipEndMs(clip))
+      const clip = comp.clipsOf(trackId).find(clip => covers(clip, ms))
       return clip ? { clipId: clip.id, ms, top: top + CLIP_INSET, height: height - 2 * CLIP_INSET } : null
     }
     return null
@@ -90,5 +90,3 @@ export function useBlade({ comp, playback, view, rows }: Dependencies) {
     },
   }
 }
-
-export type Blade = ReturnType<typeof useBlade>

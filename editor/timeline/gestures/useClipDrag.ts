@@ -1,7 +1,14 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, toRaw, type ComputedRef } from 'vue'
 import type { PlaybackClock } from '../../model/playbackClock'
 import type { CompositionStore } from '../../model/store'
-import type { DragPlan, SnapLatch } from '../../model/store/dragPlan'
+import { clipEndMs } from '../../model/media'
+import {
+  deltaToSnap,
+  findSnap,
+  type DragOptions,
+  type DragPlan,
+  type SnapLatch,
+} from '../../model/store/dragPlan'
 import type { EditorClip } from '../../model/types'
 import type { RowLayout } from '../geometry/rowLayout'
 import { edgeScrollSpeed } from '../geometry/scale'
@@ -40,6 +47,8 @@ const SNAP_RELEASE = 8
 const DISPLACE_MIN = 56
 const LONGEST_FRAME_S = 0.05
 const SETTLING_MS = 240
+/** How long a tile takes to get out of the way, and to where a gesture has put it. */
+const GLIDE_MS = { aside: 180, home: 200 }
 
 interface Dependencies {
   comp: CompositionStore
@@ -87,8 +96,15 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
     const startScrollLeft = view.scroller.value?.scrollLeft ?? 0
     const originFadeMs = (kind === 'fade-in' ? clip?.fadeInMs : clip?.fadeOutMs) ?? 0
     drag = {
-      ...{ kind, clipId: clip?.id ?? null, startClientX: clientX, startScrollLeft, clientX, clientY },
-      ...{ originFadeMs, previewDeltaMs: 0, snapLatch: null },
+      kind,
+      clipId: clip?.id ?? null,
+      startClientX: clientX,
+      startScrollLeft,
+      clientX,
+      clientY,
+      originFadeMs,
+      previewDeltaMs: 0,
+      snapLatch: null,
     }
     held.value = { kind, clipId: clip?.id ?? null }
     moved.value = false
@@ -136,32 +152,61 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
       comp.setClipFade(clip.id, 'in', Math.max(0, drag.originFadeMs + deltaMs))
     else if (drag.kind === 'fade-out')
       comp.setClipFade(clip.id, 'out', Math.max(0, drag.originFadeMs - deltaMs))
-    else previewTrimDrag(clip, drag.kind === 'trim-start' ? 'start' : 'end', deltaMs)
+    else previewTrimDrag(drag, clip, drag.kind === 'trim-start' ? 'start' : 'end')
   }
 
-  function previewTrimDrag(clip: EditorClip, edge: TrimEdge, deltaMs: number): void {
-    const trimmed = rehearseTrim(comp, clip, edge, deltaMs)
+  function previewTrimDrag(drag: TimelineDrag, clip: EditorClip, edge: TrimEdge): void {
+    const pulledMs = drag.previewDeltaMs
+    const caught = snapTrim(drag, clip, edge)
+    const trimmed = rehearseTrim(comp, clip, edge, drag.previewDeltaMs)
     show(trimmed)
     const shown = trimmed.get(clip.id) ?? clip
-    atCap.value = isPulledPastLimit(clip, shown, edge, deltaMs)
+    atCap.value = isPulledPastLimit(clip, shown, edge, pulledMs)
+    const isThere = caught && Math.abs(edgeOf(shown, edge) - caught.ms) < 1
+    if (isThere) markSnap(caught.ms, caught.clipIds, [clip.trackId])
+    else snap.value = null
     if (edge === 'start') playback.scrubTo(shown.startMs, 'in')
     else playback.scrubTo(Math.max(0, shown.startMs + shown.durationMs - 1), 'out')
   }
 
-  function planMoveDrag(drag: TimelineDrag, clip: EditorClip, deltaMs: number): void {
-    findDropPlace(drag, clip)
+  /** Lets the dragged edge catch at the edges of clips on other layers; answers where, and at which clips. */
+  function snapTrim(drag: TimelineDrag, clip: EditorClip, edge: TrimEdge) {
+    const linked = comp.linkedSetOf(clip.id)
+    const others = toRaw(toRaw(comp.composition).clips)
+      .map(toRaw)
+      .filter(other => other.trackId !== clip.trackId && !linked.includes(other.id))
+    const edges = [{ edge, atMs: edgeOf(clip, edge) }]
+    const pulledMs = drag.previewDeltaMs
+    drag.snapLatch = findSnap(edges, pulledMs, others, snapOptions(drag))
+    drag.lastPlannedDeltaMs = pulledMs
+    if (!drag.snapLatch) return null
+    drag.previewDeltaMs = deltaToSnap(drag.snapLatch, edges)
+    const ms = drag.snapLatch.at
+    const touching = others.filter(other => other.startMs === ms || clipEndMs(other) === ms)
+    return { ms, clipIds: touching.map(({ id }) => id) }
+  }
+
+  function snapOptions(drag: TimelineDrag): DragOptions {
     const msPerPx = 1000 / view.pxPerSec.value
     const isSnapping = comp.composition.snapMode
-    plan = comp.planDragMove([...movingIds.value], clip.id, deltaMs, {
-      targetTrackId: dropTrackId.value,
-      newLayer: newLayer.value?.place ?? null,
+    return {
       snapEnabled: isSnapping,
       snapTolMs: isSnapping ? SNAP_TOLERANCE * msPerPx : 0,
       snapReleaseMs: SNAP_RELEASE * msPerPx,
       snapLatch: drag.snapLatch,
       prevDeltaMs: drag.lastPlannedDeltaMs,
-      displaceMinMs: DISPLACE_MIN * msPerPx,
       playheadMs: playback.playheadMs.value,
+    }
+  }
+
+  function planMoveDrag(drag: TimelineDrag, clip: EditorClip, deltaMs: number): void {
+    findDropPlace(drag, clip)
+    const msPerPx = 1000 / view.pxPerSec.value
+    plan = comp.planDragMove([...movingIds.value], clip.id, deltaMs, {
+      targetTrackId: dropTrackId.value,
+      newLayer: newLayer.value?.place ?? null,
+      ...snapOptions(drag),
+      displaceMinMs: DISPLACE_MIN * msPerPx,
       pushNeighbors: true,
       magnetTrackId: magnetTrackId(),
     })
@@ -200,8 +245,13 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
       snap.value = null
       return
     }
+    const ofMoved = plan.moves.flatMap(({ trackId }) => trackId ?? [])
+    markSnap(ms, clipIds, ofMoved)
+  }
+
+  function markSnap(ms: number, clipIds: readonly string[], ofDragged: readonly string[]): void {
     const ofClips = clipIds.flatMap(id => plainClip(id)?.trackId ?? [])
-    const trackIds = [...new Set([...plan.moves.flatMap(({ trackId }) => trackId ?? []), ...ofClips])]
+    const trackIds = [...new Set([...ofDragged, ...ofClips])]
     snap.value = trackIds.length > 0 ? { ms, clipIds, trackIds } : null
   }
 
@@ -277,6 +327,8 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
     else comp.selectClip(clip.id)
   }
 
+  const isMoving = computed(() => held.value?.kind === 'move' && moved.value)
+
   return {
     held,
     moved,
@@ -287,7 +339,12 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
     snap,
     settling,
     /** Clips are being moved, not just held. */
-    isMoving: computed(() => held.value?.kind === 'move' && moved.value),
+    isMoving,
+    /** How long a tile glides to a new place now; null while tiles jump there. */
+    glideMs: computed(() => {
+      if (isMoving.value) return GLIDE_MS.aside
+      return settling.value ? GLIDE_MS.home : null
+    }),
     startSettling,
     startMoveDrag,
 
@@ -312,6 +369,7 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
   }
 }
 
-export type ClipDrag = ReturnType<typeof useClipDrag>
+const edgeOf = (clip: Pick<EditorClip, 'startMs' | 'durationMs'>, edge: TrimEdge) =>
+  edge === 'start' ? clip.startMs : clipEndMs(clip)
 
 const isFade = (kind: TimelineDrag['kind']) => kind === 'fade-in' || kind === 'fade-out'

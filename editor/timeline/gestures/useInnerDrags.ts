@@ -108,5 +108,3 @@ export function useInnerDrags({ comp, playback, view, drag }: Dependencies) {
     },
   }
 }
-
-export type InnerDrags = ReturnType<typeof useInnerDrags>

@@ -57,5 +57,3 @@ export function useLayerDrags({ comp, view, rows, drag }: Dependencies) {
     },
   }
 }
-
-export type LayerDrags = ReturnType<typeof useLayerDrags>

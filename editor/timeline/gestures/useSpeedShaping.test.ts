@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { effectScope } from 'vue'
 import { createCompositionStore } from '../../model/store'
 import type { TimelineView } from '../useTimelineView'
 import { useSpeedShaping } from './useSpeedShaping'
@@ -8,36 +9,62 @@ function shapedClip(speed: number) {
   comp.init([{ orgFileId: 'film', srcUrl: 'blob:film', mimeType: 'video/mp4', durationMs: 6000 }])
   const clip = comp.composition.clips[0]
   if (!clip) throw new Error('The film made no clip')
-  comp.setClipSpeed(clip.id, speed)
-  const shaping = useSpeedShaping(comp, { scrollClipIntoView: () => undefined } as unknown as TimelineView)
-  const stroke = (to: number) => {
-    shaping.speedCurveInput(clip.id, { points: [0, 1].map(atPct => ({ atPct, speed: to })), smooth: true })
-    shaping.speedCurveCommit()
+  const { id } = clip
+  comp.asOneStep(() => comp.setClipSpeed(id, speed))
+  const view = { scrollClipIntoView: () => undefined } as unknown as TimelineView
+  const shaping = effectScope().run(() => useSpeedShaping(comp, view))
+  if (!shaping) throw new Error('Nothing to shape with')
+  function stroke(...speeds: number[]) {
+    for (const to of speeds) {
+      shaping?.speedCurveInput(id, { points: [0, 1].map(atPct => ({ atPct, speed: to })), smooth: true })
+    }
+    shaping?.speedCurveCommit()
   }
-  return { comp, clip: () => comp.clipById(clip.id), id: clip.id, shaping, stroke }
+  const speedNow = () => comp.clipById(id)?.speedCurve?.points[0]?.speed
+  return { comp, id, shaping, stroke, speedNow }
 }
 
-test('the whole phase is one step of the editor', () => {
-  const { comp, clip, id, shaping, stroke } = shapedClip(1.5)
+test('the whole phase is one step of the editor, and none when nothing was drawn', () => {
+  const { comp, id, shaping, stroke } = shapedClip(1.5)
   const before = comp.snapshotForSave()
+  const depth = comp.historyDepth
   shaping.beginSpeedEdit(id)
-  expect(clip()?.speedCurve?.points.map(({ speed }) => speed)).toEqual([1.5, 1.5])
-  stroke(2)
+  shaping.endSpeedEdit()
+  expect(comp.historyDepth).toBe(depth)
+  shaping.beginSpeedEdit(id)
+  stroke(2, 2.5)
   stroke(3)
   shaping.endSpeedEdit()
   comp.undo()
   expect(comp.snapshotForSave()).toEqual(before)
 })
 
-test('strokes have an undo of their own, sixty deep', () => {
-  const { clip, id, shaping, stroke } = shapedClip(1)
-  const speedNow = () => clip()?.speedCurve?.points[0]?.speed
+test('strokes are undone one by one, by the bar and by the editor alike, and later ones too', () => {
+  const { comp, id, shaping, stroke, speedNow } = shapedClip(1)
+  comp.undo() // what can be redone from before is not the bar's business
   shaping.beginSpeedEdit(id)
-  for (let i = 1; i <= 61; i++) stroke(1 + i / 100)
-  for (let i = 0; i < 70; i++) shaping.undoSpeedCurveEdit()
-  expect(speedNow()).toBeCloseTo(1.01)
+  expect([shaping.canUndoStroke.value, shaping.canRedoStroke.value]).toEqual([false, false])
+  stroke(1.5)
+  stroke(2, 2.5, 3)
+  shaping.undoSpeedCurveEdit()
+  expect(speedNow()).toBe(1.5)
   shaping.redoSpeedCurveEdit()
-  expect(speedNow()).toBeCloseTo(1.02)
+  expect(speedNow()).toBe(3)
+  comp.undo()
   stroke(2)
   expect(shaping.canRedoStroke.value).toBe(false)
+  comp.undo()
+  expect(speedNow()).toBe(1.5)
+  comp.undo()
+  expect([speedNow(), shaping.canUndoStroke.value]).toEqual([undefined, false])
+})
+
+test('what else was edited during the phase keeps its own step', () => {
+  const { comp, id, shaping, stroke, speedNow } = shapedClip(1)
+  shaping.beginSpeedEdit(id)
+  stroke(2)
+  comp.renameTrack(comp.mainTrack?.id ?? '', 'Story')
+  shaping.endSpeedEdit()
+  comp.undo()
+  expect([comp.mainTrack?.label, speedNow()]).toEqual(['Video', 2])
 })

@@ -1,82 +1,64 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref } from 'vue'
 import type { CompositionStore } from '../../model/store'
 import type { SpeedCurve } from '../../model/types'
 import type { TimelineView } from '../useTimelineView'
 
-const MAX_STROKES = 60
-const live = { snapshot: false }
-
-/** A curve as it was; null for a clip without one. */
-type CurveThen = SpeedCurve | null
-
 /**
- * The phase in which a clip's speed line is a curve to draw. It has an undo of its own for the strokes; to the
- * editor's undo the whole phase is one step.
+ * The phase in which a clip's speed line is a curve to draw. Each stroke is a step of the editor's own undo, so
+ * that every way to undo takes back the same; once the phase is over, its strokes are one step.
  */
 export function useSpeedShaping(comp: CompositionStore, view: TimelineView) {
   const speedEditClipId = ref<string | null>(null)
-  const undoStrokes = shallowRef<CurveThen[]>([])
-  const redoStrokes = shallowRef<CurveThen[]>([])
-  /** Set from the first change of a stroke to its end. */
-  let beforeStroke: { curve: CurveThen } | null = null
+  /** Steps that the history had when the phase began, and after its latest stroke. */
+  const depthBefore = ref(0)
+  const depthAfter = ref(0)
+  let strokes = 0
+  let isDrawing = false
 
-  const curveOf = (clipId: string): CurveThen =>
-    JSON.parse(JSON.stringify(comp.clipById(clipId)?.speedCurve ?? null)) as CurveThen
+  const isOpen = () => speedEditClipId.value !== null
 
-  function forgetStrokes(): void {
-    undoStrokes.value = []
-    redoStrokes.value = []
-    beforeStroke = null
+  function speedCurveCommit(): void {
+    if (!isDrawing) return
+    isDrawing = false
+    const depth = comp.historyDepth
+    comp.endGesture()
+    depthAfter.value = comp.historyDepth
+    if (depthAfter.value > depth) strokes += 1
   }
 
-  function travel(from: typeof undoStrokes, to: typeof undoStrokes): void {
-    const clipId = speedEditClipId.value
-    const curve = from.value.at(-1)
-    if (!clipId || curve === undefined || !comp.clipById(clipId)) return
-    to.value = [...to.value, curveOf(clipId)]
-    from.value = from.value.slice(0, -1)
-    comp.setSpeedCurve(clipId, curve, live)
+  function endSpeedEdit(): void {
+    if (!isOpen()) return
+    speedCurveCommit()
+    speedEditClipId.value = null
+    // Whatever else was edited meanwhile keeps its own steps.
+    const onlyStrokes = comp.historyDepth - depthBefore.value <= strokes
+    comp.coalesceHistory(onlyStrokes ? depthBefore.value : comp.historyDepth)
   }
+  onScopeDispose(endSpeedEdit)
 
   return {
     speedEditClipId,
-    canUndoStroke: computed(() => undoStrokes.value.length > 0),
-    canRedoStroke: computed(() => redoStrokes.value.length > 0),
+    canUndoStroke: computed(() => isOpen() && comp.historyDepth > depthBefore.value),
+    canRedoStroke: computed(() => isOpen() && comp.canRedo && comp.historyDepth < depthAfter.value),
 
     beginSpeedEdit(clipId: string): void {
-      const clip = comp.clipById(clipId)
-      if (!clip) return
-      comp.pushHistory()
+      endSpeedEdit()
+      if (!comp.clipById(clipId)) return
       speedEditClipId.value = clipId
-      forgetStrokes()
-      if (!clip.speedCurve) {
-        const speed = clip.speed ?? 1
-        const points = [0, 1].map(atPct => ({ atPct, speed }))
-        comp.setSpeedCurve(clipId, { points, smooth: true }, live)
-      }
+      depthBefore.value = depthAfter.value = comp.historyDepth
+      strokes = 0
       view.scrollClipIntoView(clipId)
     },
-
-    endSpeedEdit(): void {
-      speedEditClipId.value = null
-      forgetStrokes()
-    },
+    endSpeedEdit,
 
     speedCurveInput(clipId: string, curve: SpeedCurve): void {
-      beforeStroke ??= { curve: curveOf(clipId) }
-      comp.setSpeedCurve(clipId, curve, live)
+      if (!isDrawing) comp.beginGesture()
+      isDrawing = true
+      comp.setSpeedCurve(clipId, curve, { snapshot: false })
     },
+    speedCurveCommit,
 
-    speedCurveCommit(): void {
-      if (!speedEditClipId.value || !beforeStroke) return
-      undoStrokes.value = [...undoStrokes.value, beforeStroke.curve].slice(-MAX_STROKES)
-      redoStrokes.value = []
-      beforeStroke = null
-    },
-
-    undoSpeedCurveEdit: () => travel(undoStrokes, redoStrokes),
-    redoSpeedCurveEdit: () => travel(redoStrokes, undoStrokes),
+    undoSpeedCurveEdit: () => comp.undo(),
+    redoSpeedCurveEdit: () => comp.redo(),
   }
 }
-
-export type SpeedShaping = ReturnType<typeof useSpeedShaping>

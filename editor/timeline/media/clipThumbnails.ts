@@ -1,5 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import { times } from '../../model/numbers'
+import { lookIntoMedia } from '../../services/mediaLook'
 import { mediaObjectUrl } from './mediaFetch'
 import { queueMediaJob } from './mediaJobs'
 
@@ -13,7 +14,6 @@ export interface ClipThumbnails {
 const THUMB_FRAMES = 12
 const THUMB_WIDTH = 160
 const JPEG_QUALITY = 0.55
-const DEFAULT_ASPECT = 9 / 16
 const LOAD_TIMEOUT_MS = 9000
 const SEEK_WAIT_MS = 1500
 const FRAME_WAIT_MS = 150
@@ -43,13 +43,18 @@ async function extractThumbnails(url: string, frames: ShallowRef<readonly string
   const video = document.createElement('video')
   Object.assign(video, { muted: true, crossOrigin: 'anonymous', preload: 'auto', src: address })
   try {
-    await firstData(video)
+    const isPlayable = await firstData(video).then(
+      () => video.videoWidth > 0,
+      () => false,
+    )
+    if (!isPlayable) {
+      frames.value = (await lookIntoMedia(url, THUMB_FRAMES))?.frames ?? []
+      return
+    }
     if (!Number.isFinite(video.duration) || video.duration <= 0) return
     const canvas = document.createElement('canvas')
-    const aspect =
-      video.videoWidth && video.videoHeight ? video.videoHeight / video.videoWidth : DEFAULT_ASPECT
     canvas.width = THUMB_WIDTH
-    canvas.height = Math.max(1, Math.round(THUMB_WIDTH * aspect))
+    canvas.height = Math.max(1, Math.round((THUMB_WIDTH * video.videoHeight) / video.videoWidth))
     const context = canvas.getContext('2d')
     for (const fraction of fractions) {
       await seekVideoTo(video, video.duration * fraction)

@@ -5,31 +5,28 @@ import { decodeAudio, fitsIntoMemory } from './decodeAudio'
 import { fetchMediaBytes } from './mediaFetch'
 import { openMediaFile } from './mediaFile'
 import { queueMediaJob } from './mediaJobs'
-import { openSoundPieces, type PieceReader } from './soundPieces'
+import { openSoundPieces, type SoundPieces } from './soundPieces'
 
 export type Peaks = readonly number[]
 
+/** At least, however short a source is. */
 const WAVEFORM_PEAKS = 400
+/** So many that a click is seen by itself also when a second fills the screen. */
+const PEAKS_PER_SECOND = 100
 /** Files beyond either are heard in short pieces instead of being decoded whole. */
 const MAX_WHOLE_BYTES = 64 * 1024 ** 2
 const MAX_WHOLE_S = 10 * 60
-/** Decoded samples at the start of a piece that still ring from the cut. */
-const RINGING_SAMPLES = 1024
-/** Reading one piece is mostly waiting. */
-const PIECES_AT_ONCE = 8
 
 const cache = new Map<string, ShallowRef<Peaks>>()
 
-/** The loudness of a source in 400 steps from 0 to 1, worked out in the background; empty until then. */
+/** The loudness of a source in equal steps, from 0 to 1, worked out in the background; empty until then. */
 export function useClipWaveform(url: string | null | undefined): Readonly<ShallowRef<Peaks>> {
   if (!url) return shallowRef([])
   const known = cache.get(url)
   if (known) return known
   const peaks = shallowRef<Peaks>([])
   cache.set(url, peaks)
-  queueMediaJob(async () => {
-    peaks.value = await computeWaveformPeaks(url)
-  })
+  queueMediaJob(() => computeWaveformPeaks(url, known => (peaks.value = relative(known))))
   return peaks
 }
 
@@ -37,36 +34,41 @@ export function clearWaveformCache(): void {
   cache.clear()
 }
 
-async function computeWaveformPeaks(url: string): Promise<Peaks> {
+async function computeWaveformPeaks(url: string, show: (peaks: Peaks) => void): Promise<void> {
   if (await fitsIntoMemory(url, MAX_WHOLE_BYTES, MAX_WHOLE_S)) {
     const bytes = await fetchMediaBytes(url)
-    if (!bytes) return []
+    if (!bytes) return
     const sound = await decodeAudio(bytes).catch(() => null)
-    return sound ? peaksOf(sound.getChannelData(0)) : times(WAVEFORM_PEAKS, () => 0)
+    const count = Math.max(WAVEFORM_PEAKS, Math.round((sound?.duration ?? 0) * PEAKS_PER_SECOND))
+    return show(sound ? peaksOf(sound.getChannelData(0), count) : times(count, () => 0))
   }
   const file = await openMediaFile(url)
-  const readPiece = file && (await openSoundPieces(file))
-  return readPiece ? peaksOfPieces(readPiece) : []
+  const pieces = file && (await openSoundPieces(file))
+  if (pieces) await hearPieces(pieces, show)
 }
 
-/** The loudest sample of each of 400 equal windows, relative to the loudest of all. */
-export function peaksOf(samples: Float32Array): Peaks {
-  const window = Math.max(1, Math.floor(samples.length / WAVEFORM_PEAKS))
-  return relative(times(WAVEFORM_PEAKS, k => loudest(samples.subarray(k * window, (k + 1) * window))))
+/** The loudest sample of each of so many equal windows. */
+export function peaksOf(samples: Float32Array, count: number): Peaks {
+  const window = Math.max(1, Math.floor(samples.length / count))
+  return times(count, k => loudest(samples.subarray(k * window, (k + 1) * window)))
 }
 
-async function peaksOfPieces(readPiece: PieceReader): Promise<Peaks> {
-  async function peakAt(k: number): Promise<number> {
-    const piece = await readPiece((k + 0.5) / WAVEFORM_PEAKS)
-    const sound = await decodeAudio(piece.buffer).catch(() => null)
-    return sound ? loudest(sound.getChannelData(0).subarray(RINGING_SAMPLES)) : 0
-  }
+/** Shows what is known after each piece: a long film takes its time. */
+async function hearPieces(pieces: SoundPieces, show: (peaks: Peaks) => void): Promise<void> {
   const peaks: number[] = []
-  while (peaks.length < WAVEFORM_PEAKS) {
+  let perPiece = 0
+  for (let index = 0; index < pieces.count; index++) {
     await backgroundGate()
-    peaks.push(...(await Promise.all(times(PIECES_AT_ONCE, i => peakAt(peaks.length + i)))))
+    const { buffer } = await pieces.read(index)
+    const sound = await decodeAudio(buffer).catch(() => null)
+    const samples = sound?.getChannelData(0).subarray(index > 0 ? pieces.leadSamples : 0)
+    const seconds = (samples?.length ?? 0) / (sound?.sampleRate ?? 1)
+    const count = samples ? Math.round(seconds * PEAKS_PER_SECOND) : perPiece
+    perPiece ||= count
+    peaks.push(...(samples ? peaksOf(samples, count) : times(count, () => 0)))
+    const unheard = (pieces.count - index - 1) * perPiece
+    show([...peaks, ...times(unheard, () => 0)])
   }
-  return relative(peaks)
 }
 
 function loudest(samples: Float32Array): number {
@@ -75,7 +77,7 @@ function loudest(samples: Float32Array): number {
   return peak
 }
 
-function relative(peaks: number[]): Peaks {
-  const highest = Math.max(1e-4, ...peaks)
+function relative(peaks: Peaks): Peaks {
+  const highest = peaks.reduce((most, peak) => Math.max(most, peak), 1e-4)
   return peaks.map(peak => peak / highest)
 }

@@ -1,23 +1,31 @@
+import { times } from '../../model/numbers'
+import { askOnce } from '../../services/askOnce'
 import { playableUrl } from '../../services/mediaAddress'
 import { fetchMediaBytes } from './mediaFetch'
 import { openMediaFile } from './mediaFile'
+import type { DecodedPiece } from './mixWorker'
+import { mp3Pieces, type Mp3Piece } from './mp3Pieces'
 
 const MAX_ENCODED_BYTES = 512 * 1024 ** 2
 /** Decoded sound takes some 20 MB a minute. */
 const MAX_DECODED_S = 30 * 60
 
 export interface MonoSamples {
-  samples: Float32Array
+  samples: Float32Array<ArrayBuffer>
   /** That of the decoding context, whatever the file's own is. */
   sampleRate: number
 }
 
-/** Only decodes; it never opens a sound device. */
-let audioDecodeContext: OfflineAudioContext | undefined
+/** Beats and peaks need no more, and a long track is mixed in a moment. Whole samples come every 10 ms. */
+const ANALYSIS_RATE = 16_000
 
-export function decodeAudio(bytes: ArrayBuffer): Promise<AudioBuffer> {
-  audioDecodeContext ??= new OfflineAudioContext(1, 1, 44_100)
-  return audioDecodeContext.decodeAudioData(bytes)
+/** By sample rate. They only decode, and never open a sound device. */
+const decoders = new Map<number, OfflineAudioContext>()
+
+export function decodeAudio(bytes: ArrayBuffer, sampleRate = 44_100): Promise<AudioBuffer> {
+  const decoder = decoders.get(sampleRate) ?? new OfflineAudioContext(1, 1, sampleRate)
+  decoders.set(sampleRate, decoder)
+  return decoder.decodeAudioData(bytes)
 }
 
 /** The whole sound of a file mixed to one channel; null when it can't be had or would not fit into memory. */
@@ -25,21 +33,25 @@ export async function decodeToMono(url: string): Promise<MonoSamples | null> {
   try {
     if (!(await fitsIntoMemory(url, MAX_ENCODED_BYTES, MAX_DECODED_S))) return null
     const bytes = await fetchMediaBytes(url)
-    const sound = bytes && (await decodeAudio(bytes))
-    if (!sound || sound.length === 0 || sound.numberOfChannels === 0) return null
-    return { samples: mixed(sound), sampleRate: sound.sampleRate }
+    const samples = bytes && (await decodePieces(mp3Pieces(bytes) ?? [{ bytes, leadS: 0 }]))
+    return samples?.length ? { samples, sampleRate: ANALYSIS_RATE } : null
   } catch {
     return null
   }
 }
 
-function mixed(sound: AudioBuffer): Float32Array {
-  const samples = new Float32Array(sound.length)
-  for (let channel = 0; channel < sound.numberOfChannels; channel++) {
-    const data = sound.getChannelData(channel)
-    for (let i = 0; i < samples.length; i++) samples[i] = (samples[i] ?? 0) + (data[i] ?? 0)
-  }
-  return samples.map(sum => sum / sound.numberOfChannels)
+/** The page only hands the sound on: decoders and a worker do what takes time. */
+async function decodePieces(pieces: readonly Mp3Piece[]): Promise<Float32Array<ArrayBuffer>> {
+  const decoded = await Promise.all(
+    pieces.map(async ({ bytes, leadS }): Promise<DecodedPiece> => {
+      const sound = await decodeAudio(bytes, ANALYSIS_RATE)
+      const channels = times(sound.numberOfChannels, i => sound.getChannelData(i))
+      return { channels, leadSamples: Math.floor(leadS * ANALYSIS_RATE) }
+    }),
+  )
+  const buffers = decoded.flatMap(({ channels }) => channels.map(({ buffer }) => buffer))
+  const worker = new Worker(new URL('./mixWorker.ts', import.meta.url), { type: 'module' })
+  return askOnce(worker, decoded, buffers)
 }
 
 /** Looks at a file's size and length without reading it. */

@@ -86,20 +86,24 @@ test('mixed to one channel, opposite sounds cancel out', async () => {
   expect(mono?.samples.every(sample => Math.abs(sample) < 0.001)).toBe(true)
 })
 
-test('long films are heard in short pieces, of which little is read', async () => {
-  const film = await (await fetch(await filmOf(30))).blob()
-  let bytesRead = 0
-  const readPiece = await openSoundPieces({
-    size: film.size,
-    async read(from, to) {
-      bytesRead += to - from
-      return new Uint8Array(await film.slice(from, to).arrayBuffer())
-    },
+test.each([
+  { name: 'a film', media: async () => (await fetch(await filmOf(30))).blob(), seconds: 30 },
+  { name: 'a recording', media: async () => recording(600, s => Math.sin(s * 2000) * 0.5), seconds: 600 },
+])('$name that is too long is heard in pieces that leave nothing out', async ({ media, seconds }) => {
+  const file = await media()
+  const pieces = await openSoundPieces({
+    size: file.size,
+    read: async (from, to) => new Uint8Array(await file.slice(from, to).arrayBuffer()),
   })
-  for (const position of [0.1, 0.5, 0.9]) {
-    const piece = await readPiece?.(position)
-    const sound = piece && (await decodeAudio(piece.buffer))
-    expect(Math.max(...(sound?.getChannelData(0).subarray(1024) ?? []))).toBeGreaterThan(0.05)
+  let heard = 0
+  for (let index = 0; index < (pieces?.count ?? 0); index++) {
+    const piece = await pieces?.read(index)
+    if (!pieces || !piece) throw new Error('No piece')
+    const sound = await decodeAudio(piece.buffer)
+    const samples = sound.getChannelData(0).subarray(index > 0 ? pieces.leadSamples : 0)
+    expect(Math.max(...samples.subarray(0, 20_000))).toBeGreaterThan(0.05)
+    heard += samples.length / sound.sampleRate
   }
-  expect(bytesRead).toBeLessThan(film.size / 5)
+  expect(pieces?.count).toBeGreaterThan(1)
+  expect(heard).toBeCloseTo(seconds, 0)
 })

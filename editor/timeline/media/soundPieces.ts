@@ -1,38 +1,57 @@
 import type { MediaFile } from './mediaFile'
 import { openMp4Audio } from './mp4Audio'
 
-/** Reads a short piece of a long file's sound, at a position from 0 to 1, in a form that can be decoded. */
-export type PieceReader = (position: number) => Promise<Uint8Array<ArrayBuffer>>
+/** A long file's sound in pieces that follow each other, each in a form that can be decoded by itself. */
+export interface SoundPieces {
+  count: number
+  read(index: number): Promise<Uint8Array<ArrayBuffer>>
+  /** Decoded samples at the start of every piece but the first that only ready the decoder. */
+  leadSamples: number
+}
 
-const PIECE_BYTES = 4096
-/** The first one only readies the decoder. */
-const AAC_FRAMES = 4
+/** Some twenty seconds each. */
+const AAC_FRAMES = 860
+const PLAIN_BYTES = 4 * 1024 ** 2
+const PACKED_BYTES = 512 * 1024
+const SAMPLES_OF_FRAME = 1024
 
 /** Null for formats that can't be entered in the middle. */
-export async function openSoundPieces(file: MediaFile): Promise<PieceReader | null> {
+export async function openSoundPieces(file: MediaFile): Promise<SoundPieces | null> {
   const head = await file.read(0, 4096)
   const text = (from: number, to: number) => String.fromCharCode(...head.subarray(from, to))
 
   if (text(4, 8) === 'ftyp') {
     const track = await openMp4Audio(file)
-    return track && (position => track.readFrames(Math.floor(position * track.frameCount) - 1, AAC_FRAMES))
+    return (
+      track && {
+        count: Math.ceil(track.frameCount / AAC_FRAMES),
+        read: index => track.readFrames(index * AAC_FRAMES - 1, AAC_FRAMES + (index > 0 ? 1 : 0)),
+        leadSamples: SAMPLES_OF_FRAME,
+      }
+    )
   }
   if (text(0, 4) === 'RIFF') {
     const soundAt = text(0, head.length).indexOf('data') + 8
     if (soundAt < 8) return null
     const header = head.slice(0, soundAt)
-    const frameBytes = new DataView(head.buffer).getUint16(text(0, head.length).indexOf('fmt ') + 20)
-    return async position => {
-      const from = soundAt + alignedTo(frameBytes, position * (file.size - soundAt))
-      return joined(header, await file.read(from, from + PIECE_BYTES))
+    const frameBytes = new DataView(head.buffer).getUint16(text(0, head.length).indexOf('fmt ') + 20, true)
+    const pieceBytes = alignedTo(frameBytes, PLAIN_BYTES)
+    return {
+      count: Math.ceil((file.size - soundAt) / pieceBytes),
+      async read(index) {
+        const from = soundAt + index * pieceBytes
+        return joined(header, await file.read(from, Math.min(file.size, from + pieceBytes)))
+      },
+      leadSamples: 0,
     }
   }
   // MP3 and plain AAC are rows of frames that a decoder finds its way into.
   const isFrameRow = text(0, 3) === 'ID3' || (head[0] === 0xff && ((head[1] ?? 0) & 0xe0) === 0xe0)
   if (!isFrameRow) return null
-  return position => {
-    const from = Math.floor(position * file.size)
-    return file.read(from, from + PIECE_BYTES)
+  return {
+    count: Math.ceil(file.size / PACKED_BYTES),
+    read: index => file.read(index * PACKED_BYTES, Math.min(file.size, (index + 1) * PACKED_BYTES)),
+    leadSamples: SAMPLES_OF_FRAME,
   }
 }
 

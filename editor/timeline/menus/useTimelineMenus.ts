@@ -1,4 +1,4 @@
-import { ref, shallowRef } from 'vue'
+import { ref, shallowRef, watch } from 'vue'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip, EditorTrack } from '../../model/types'
 import type { TimelineView } from '../useTimelineView'
@@ -16,6 +16,21 @@ export type OpenMenu = MenuPlace &
 export function useTimelineMenus(comp: CompositionStore, view: TimelineView) {
   const open = shallowRef<OpenMenu | null>(null)
   const renamingId = ref<string | null>(null)
+
+  const isLayerGone = (id: string) => comp.trackKindOf(id) === null
+  function isGone(menu: OpenMenu): boolean {
+    if ('clipId' in menu) return comp.clipById(menu.clipId) === null
+    return 'trackId' in menu && isLayerGone(menu.trackId)
+  }
+  // Otherwise undo would open it again.
+  watch(
+    () => open.value && isGone(open.value),
+    gone => gone && (open.value = null),
+  )
+  watch(
+    () => renamingId.value && isLayerGone(renamingId.value),
+    gone => gone && (renamingId.value = null),
+  )
 
   return {
     open,

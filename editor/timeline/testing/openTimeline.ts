@@ -21,9 +21,18 @@ const TRACKS: EditorTrack[] = [
 export async function openTimeline(places: Place[], { snapMode = true, tracks = TRACKS } = {}) {
   const comp = createCompositionStore()
   const clips = places.map(place => ({
-    ...{ sourceType: place.trackId === 'titles' ? 'text' : 'file', orgFileId: 'film', mimeType: 'video/mp4' },
-    ...{ srcDurationMs: 10_000, inMs: 0, volume: 1, muted: false, opacity: 1, transitionAfter: null },
-    ...{ label: place.id, hasAudio: false, ...place },
+    sourceType: place.trackId === 'titles' ? 'text' : 'file',
+    orgFileId: 'film',
+    mimeType: 'video/mp4',
+    srcDurationMs: 10_000,
+    inMs: 0,
+    volume: 1,
+    muted: false,
+    opacity: 1,
+    transitionAfter: null,
+    label: place.id,
+    hasAudio: false,
+    ...place,
   }))
   comp.loadComposition({ width: 1920, height: 1080, fps: 30, snapMode, tracks, clips })
   const playback = createPlaybackClock(computed(() => comp.durationMs))
@@ -37,7 +46,9 @@ export async function openTimeline(places: Place[], { snapMode = true, tracks = 
   const app = createApp({
     render: () =>
       h(EditorTimeline, {
-        ...{ ref: timeline, comp, playback },
+        ref: timeline,
+        comp,
+        playback,
         onJunctionClick: listen('junction-click'),
         onOsFilesDrop: listen('os-files-drop'),
         onLibraryDrop: listen('library-drop'),
@@ -45,6 +56,10 @@ export async function openTimeline(places: Place[], { snapMode = true, tracks = 
   })
   app.use(createInterface()).mount(host)
   await nextTick()
+  // Where a timeline was scrolled just before, clips get their handles a moment later.
+  while (host.querySelector('.etl-clip:not(.etl-clip--narrow)') && !host.querySelector('.etl-trim')) {
+    await new Promise(requestAnimationFrame)
+  }
 
   function find(testId: string): HTMLElement {
     const element = host.ownerDocument.querySelector<HTMLElement>(`[data-testid="${CSS.escape(testId)}"]`)
@@ -74,8 +89,12 @@ export async function openTimeline(places: Place[], { snapMode = true, tracks = 
     const send = (target: EventTarget, type: string, dx = 0, dy = 0) =>
       target.dispatchEvent(
         new PointerEvent(type, {
-          ...{ bubbles: true, cancelable: true, button: 0, ...keys },
-          ...{ clientX: at.clientX + dx, clientY: at.clientY + dy },
+          bubbles: true,
+          cancelable: true,
+          button: 0,
+          ...keys,
+          clientX: at.clientX + dx,
+          clientY: at.clientY + dy,
         }),
       )
     send(element, 'pointerdown')

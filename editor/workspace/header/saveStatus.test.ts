@@ -5,7 +5,10 @@ import { canSave, cloudStatusOf, menuHeadline, saveAge, statusLine, type SaveFac
 const now = Date.parse('2026-01-01T12:00:00Z')
 const ago = (minutes: number) => new Date(now - minutes * 60_000).toISOString()
 const transfer = (status: MediaTransfer['status'], percent = 0, id = 'pending-1'): MediaTransfer => ({
-  ...{ id, status, percent, error: null },
+  id,
+  status,
+  percent,
+  error: null,
   name: 'a.mp4',
 })
 

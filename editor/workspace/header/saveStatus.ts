@@ -1,6 +1,8 @@
+import { countText } from '../../model/countText'
 import type { MediaTransfer } from '../../services/project/sessionState'
+import type { CloudUploadCandidate } from '../../media-tools/cloudProject/localUploads'
+import { formatCloudSize, totalBytes } from '../../media-tools/cloudProject/storageVerdict'
 import type { EditorProps } from '../editorContract'
-import { formatCloudSize, type DeviceFile } from './deviceFiles'
 
 export type SaveFacts = Pick<EditorProps, 'saveState' | 'savedAt'> & {
   transfers: readonly MediaTransfer[]
@@ -28,7 +30,7 @@ export function statusLine(facts: SaveFacts): string {
     return `Uploading ${what}… ${percent}%`
   }
   const failed = withStatus(facts.transfers, 'failed').length
-  if (failed > 0) return `${files(failed)} didn’t upload`
+  if (failed > 0) return `${countText(failed, 'file')} didn’t upload`
   return savingLine(facts)
 }
 
@@ -41,7 +43,7 @@ function savingLine({ saveState, savedAt, now }: SaveFacts): string {
 export function menuHeadline(facts: SaveFacts): string {
   if (facts.saveState === 'saved') return savingLine(facts)
   const uploading = withStatus(facts.transfers, 'uploading').length
-  if (uploading > 0) return `Uploading ${files(uploading)}…`
+  if (uploading > 0) return `Uploading ${countText(uploading, 'file')}…`
   return withStatus(facts.transfers, 'failed').length > 0 ? 'Some files didn’t upload' : savingLine(facts)
 }
 
@@ -52,14 +54,12 @@ export function canSave({ saveState, transfers = [] }: Readonly<EditorProps>): b
   return saveState !== undefined && saveState !== 'saving' && !transfers.some(isAwaited)
 }
 
-export const files = (count: number) => (count === 1 ? '1 file' : `${count} files`)
-
 export type EditorCloudStatus = 'plain' | 'local' | 'elsewhere' | 'syncing' | 'cloud'
 
 export interface CloudFacts {
   /** Footage can stay on this device. */
   keepsLocalMedia: boolean
-  deviceFiles: readonly DeviceFile[]
+  deviceFiles: readonly Pick<CloudUploadCandidate, 'missing' | 'sizeBytes'>[]
   syncing: number
   cloudSync: boolean
 }
@@ -75,11 +75,20 @@ export function cloudStatusOf({
   return cloudSync ? 'cloud' : 'plain'
 }
 
+/** What the button below the cloud texts says, where there is something to do. */
+export function cloudAction(facts: CloudFacts): string | null {
+  const status = cloudStatusOf(facts)
+  if (status === 'local' && facts.cloudSync) return 'Sync them now'
+  return status === 'local' || (status === 'plain' && facts.keepsLocalMedia)
+    ? 'Make it a cloud project'
+    : null
+}
+
 /** Where the project's media is, and what that means. */
 export function cloudTexts(facts: CloudFacts): { icon: string; title: string; text: string } {
   const { deviceFiles, syncing, cloudSync, keepsLocalMedia } = facts
   const count = deviceFiles.length
-  const bytes = deviceFiles.reduce((sum, file) => sum + (file.missing ? 0 : (file.sizeBytes ?? 0)), 0)
+  const bytes = totalBytes(deviceFiles.filter(({ missing }) => !missing))
   switch (cloudStatusOf(facts)) {
     case 'cloud':
       return {
@@ -90,13 +99,13 @@ export function cloudTexts(facts: CloudFacts): { icon: string; title: string; te
     case 'syncing':
       return {
         icon: 'mdi-cloud-sync-outline',
-        title: `Cloud project · syncing ${files(syncing)}…`,
+        title: `Cloud project · syncing ${countText(syncing, 'file')}…`,
         text: 'Uploading from this device. Progress is on each tile and below.',
       }
     case 'local':
       return {
         icon: 'mdi-laptop',
-        title: `${files(count)} only on this device${bytes > 0 ? ` · ${formatCloudSize(bytes)}` : ''}`,
+        title: `${countText(count, 'file')} only on this device${bytes > 0 ? ` · ${formatCloudSize(bytes)}` : ''}`,
         text: cloudSync
           ? 'This is a cloud project, but these didn’t finish uploading.'
           : `${count === 1 ? 'It' : 'They'} can’t be opened on another device, shared, or rendered in the cloud.`,
@@ -104,7 +113,7 @@ export function cloudTexts(facts: CloudFacts): { icon: string; title: string; te
     case 'elsewhere':
       return {
         icon: 'mdi-laptop-off',
-        title: `${files(count)} ${count === 1 ? 'lives' : 'live'} on another device`,
+        title: `${countText(count, 'file')} ${count === 1 ? 'lives' : 'live'} on another device`,
         text: `${count === 1 ? 'It was' : 'They were'} added from a computer that kept the footage local. Open this project in Tovu-Mallo on that computer and choose “Make it a cloud project”.`,
       }
     case 'plain':

@@ -58,13 +58,15 @@ test('footage that is gone is marked, also a cloud file that only had a copy her
     local('file', 'released'),
     video('cloud'),
   ])
-  editor.shelf.set(comp.composition.clips.map(({ orgFileId = '' }) => ({ orgFileId })))
+  const used = comp.composition.clips.map(({ orgFileId = '' }) => ({ orgFileId }))
+  editor.shelf.set([...used, { orgFileId: 'deleted' }])
   for (const id of ['local:here', 'cloud']) comp.markUnresolved(id, { fileName: id, reason: 'missing' })
   checkCloudSources(editor)
   await probeLocalSources(editor)
   await settle()
   expect(comp.unresolvedClips().map(({ orgFileId }) => orgFileId)).toEqual(['local:gone', 'file'])
-  expect(editor.shelf.items.value.map(({ missing }) => missing ?? false)).toEqual([false, true, true, false])
+  const lost = editor.shelf.items.value.filter(({ missing }) => missing)
+  expect(lost.map(({ orgFileId }) => orgFileId)).toEqual(['local:gone', 'file', 'deleted'])
 })
 
 const stuck = (kind?: UploadFailure['kind'], message = '') =>

@@ -11,8 +11,12 @@ interface LocalSource {
   name: string
 }
 
-/** Marks the clips of cloud files that have no source at all, and clears the marks of those found again. */
-export function checkCloudSources({ comp, props }: EditorContext): void {
+/** Marks cloud files that have no source at all, and clears the marks of those found again. */
+export function checkCloudSources({ comp, shelf, props }: EditorContext): void {
+  for (const { orgFileId, srcUrl } of shelf.items.value) {
+    const isLost = !srcUrl && !localMediaUrl(orgFileId) && !props.mediaUrls?.[orgFileId]
+    if (isLost) shelf.note(orgFileId, { missing: true })
+  }
   for (const { sourceType, orgFileId, srcUrl, unresolved, label } of [...comp.composition.clips]) {
     if (sourceType !== 'file' || !orgFileId) continue
     const found = props.mediaUrls?.[orgFileId]

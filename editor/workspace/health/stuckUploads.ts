@@ -1,3 +1,4 @@
+import { countText } from '../../model/countText'
 import type { UploadJournalEntry } from '../../services/project/journal/uploadJournal'
 
 export interface StuckNotice {
@@ -13,7 +14,7 @@ const TAIL = 'kept safe on this device.'
 export function stuckNoticeOf(stuck: readonly UploadJournalEntry[]): StuckNotice | null {
   const [first] = stuck
   if (!first) return null
-  const files = stuck.length === 1 ? '1 file' : `${stuck.length} files`
+  const files = countText(stuck.length, 'file')
   const kinds = new Set(stuck.map(({ failure }) => failure?.kind ?? 'unknown'))
   const [kind] = kinds.size === 1 ? kinds : []
   if (kind === 'quota') {

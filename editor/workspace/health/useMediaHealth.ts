@@ -11,7 +11,7 @@ export interface AttentionEntry {
   /** Where the clip begins, as people read it. */
   at: string
   /** "stand-in": the file was never saved outside the page that brought it. */
-  kind: 'stand-in' | 'missing'
+  kind: 'stand-in' | 'missing' | 'animation'
 }
 
 /** Keeps the project's media ids true while uploads end, and tells which clips need a person. */
@@ -60,10 +60,11 @@ export function useMediaHealth({ comp, shelf, props }: EditorContext) {
   }
 
   function clipsInNeed(): AttentionEntry[] {
-    return comp.composition.clips.flatMap(({ id, label, startMs, orgFileId, unresolved }) => {
+    return comp.composition.clips.flatMap(({ id, label, startMs, orgFileId, unresolved, animate }) => {
       const isStandIn = isPlaceholderLocalId(orgFileId ?? '')
       if (!isStandIn && !unresolved) return []
-      const kind: AttentionEntry['kind'] = isStandIn ? 'stand-in' : 'missing'
+      const lost = animate ? 'animation' : 'missing'
+      const kind: AttentionEntry['kind'] = isStandIn ? 'stand-in' : lost
       return [{ clipId: id, label: label || 'Clip', at: clockLabel(startMs), kind }]
     })
   }

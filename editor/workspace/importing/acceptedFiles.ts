@@ -1,6 +1,7 @@
 import { DEFAULT_STILL_MS, MIN_CLIP_MS } from '../../model/limits'
 import { isImageMime } from '../../model/media'
 import { fileExtension } from '../../services/fileKinds'
+import { canLookIntoMedia, lookIntoMedia } from '../../services/mediaLook'
 import { probeMediaMetadata } from '../../render/capture/probeMediaMetadata'
 
 const STILLS = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'heic']
@@ -18,8 +19,16 @@ export function isStillFile({ name, type }: NamedFile): boolean {
   return type ? isImageMime(type) : STILLS.includes(fileExtension(name))
 }
 
-/** The length to give a video or sound. */
+/** The length to give a video or sound. Rejects when nothing on this computer can read it. */
 export async function probedLengthMs(url: string, mimeType: string): Promise<number> {
-  const durationMs = (await probeMediaMetadata(url, mimeType))?.durationMs
+  const durationMs = (await probeMediaMetadata(url, mimeType))?.durationMs ?? (await foreignLengthMs(url))
   return durationMs ? Math.max(MIN_CLIP_MS, durationMs) : DEFAULT_STILL_MS
+}
+
+/** Of media that the page can't open, though an export can. */
+export async function foreignLengthMs(url: string): Promise<number | undefined> {
+  if (!canLookIntoMedia(url)) return undefined
+  const look = await lookIntoMedia(url, 0)
+  if (!look) throw new Error('neither a film nor a sound')
+  return look.durationMs
 }

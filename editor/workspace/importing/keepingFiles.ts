@@ -1,7 +1,8 @@
+import type { KeptTake } from '../../../bridge/recording'
 import { isAudioMime } from '../../model/media'
 import type { MediaItem } from '../../model/types'
 import { FilesApi } from '../../services/filesApi'
-import { stashMediaBytes } from '../../services/project/journal/stash'
+import { noteStashedFile, stashMediaBytes } from '../../services/project/journal/stash'
 import { uploadStashed } from '../../services/project/journal/uploadStashed'
 import type { EditorProps } from '../editorContract'
 import type { Notices } from '../notices/useNotices'
@@ -30,28 +31,57 @@ export interface KeptFile {
  * remembers what the cloud is still owed.
  */
 export async function keepFile(
-  { orgId, uploadRecording }: Readonly<EditorProps>,
+  props: Readonly<EditorProps>,
   notices: Notices,
   { bytes, name, mimeType, url, idSuffix, extra }: NewFile,
 ): Promise<KeptFile> {
-  const stash = await stashMediaBytes(bytes, name, mimeType, orgId || null, extra)
+  const stash = await stashMediaBytes(bytes, name, mimeType, props.orgId || null, extra)
   if (!stash.ok && stash.reason === 'disk-full') notices.showDiskFull({ name, freeBytes: stash.freeBytes })
   const media: MediaItem = stash.ok
     ? { ...stash.media, srcUrl: url }
     : { orgFileId: `local:${name}:${idSuffix}`, srcUrl: url, mimeType, label: name, ...extra }
-  const isSafe = stash.ok
+  const grantId = stash.ok ? stash.grantId : null
+  return sendToCloud(props, notices, { media, name, sizeBytes: bytes.size, grantId, bytes })
+}
 
+/** As `keepFile`, for a take that was written to this device while it was recorded. */
+export function keepTake(
+  props: Readonly<EditorProps>,
+  notices: Notices,
+  { kept, name, mimeType, extra }: Pick<NewFile, 'name' | 'mimeType' | 'extra'> & { kept: KeptTake },
+): Promise<KeptFile> {
+  const { media, grantId } = noteStashedFile(kept, name, mimeType, props.orgId || null, extra)
+  return sendToCloud(props, notices, { media, name, sizeBytes: kept.file.sizeBytes, grantId })
+}
+
+interface FileToSend {
+  media: MediaItem
+  name: string
+  sizeBytes: number
+  /** Of the copy on this device, if there is one. */
+  grantId: string | null
+  /** Needed where there is no copy; else they save reading it. */
+  bytes?: Blob
+}
+
+async function sendToCloud(
+  { orgId, uploadRecording }: Readonly<EditorProps>,
+  notices: Notices,
+  { media, name, sizeBytes, grantId, bytes }: FileToSend,
+): Promise<KeptFile> {
+  const isSafe = grantId !== null
   const remainingBytes = orgId ? await remainingCloudBytes(orgId) : null
-  if (remainingBytes !== null && bytes.size > remainingBytes) {
-    notices.showStorageFull({ name, neededBytes: bytes.size, grantId: stash.ok ? stash.grantId : null })
+  if (remainingBytes !== null && sizeBytes > remainingBytes) {
+    notices.showStorageFull({ name, neededBytes: sizeBytes, grantId })
     return { media, isSafe, uploadFailed: true }
   }
   if (!uploadRecording) return { media, isSafe, uploadFailed: false }
 
-  const send = (file: File) => uploadRecording(file, isAudioMime(mimeType) ? 'audio' : 'video')
-  const sent = stash.ok
-    ? await uploadStashed(stash.grantId, send, bytes)
-    : await send(new File([bytes], name, { type: mimeType })).catch(() => null)
+  const type = media.mimeType
+  const send = (file: File) => uploadRecording(file, isAudioMime(type) ? 'audio' : 'video')
+  const sent = grantId
+    ? await uploadStashed(grantId, send, bytes)
+    : await send(new File(bytes ? [bytes] : [], name, { type })).catch(() => null)
   const fileId = sent && 'orgFileId' in sent ? sent.orgFileId : null
   return fileId
     ? { media: { ...media, orgFileId: fileId }, isSafe: true, uploadFailed: false }

@@ -1,5 +1,5 @@
 import { DEFAULT_STILL_MS } from '../../model/limits'
-import { isAudioMime, isImageMime } from '../../model/media'
+import { clipEndMs, isAudioMime, isImageMime } from '../../model/media'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip, EditorTrack, MediaItem, ShelfItem } from '../../model/types'
 
@@ -20,6 +20,16 @@ export function pickTrackWithRoom(
     track => track.kind === kind && !(track.isMain && comp.snapModeOn()) && hasRoom(track),
   )
   return free ?? comp.addTrack(kind, { autoCreated: true }) ?? preferred
+}
+
+/** A layer on which sound can begin at that time, the first one if possible. */
+export function soundTrackWithRoom(
+  comp: CompositionStore,
+  atMs: number,
+  lengthMs: number,
+  preferred: EditorTrack = comp.ensureAudioTrack(),
+): EditorTrack {
+  return pickTrackWithRoom(comp, 'audio', preferred, atMs, lengthMs) ?? preferred
 }
 
 /** How long a shelf item will be on the timeline. */
@@ -46,6 +56,24 @@ export function placeDropped(
   })
 }
 
+/** Puts media one after another. Where the first has no room, the others follow it to its layer. */
+export function placeInRow(
+  comp: CompositionStore,
+  media: readonly MediaItem[],
+  { track, atMs }: { track: EditorTrack; atMs: number },
+): EditorClip[] {
+  let target = track
+  let cursorMs = Math.round(atMs)
+  return media.flatMap(item => {
+    const clip = placeDropped(comp, item, target, cursorMs)
+    if (!clip) return []
+    cursorMs = clipEndMs(clip)
+    const layer = comp.composition.tracks.find(({ id }) => id === clip.trackId)
+    if (layer?.kind === target.kind) target = layer
+    return [clip]
+  })
+}
+
 /** Puts a take or a seed at the playhead without cutting into what is there. */
 export function placeAtPlayhead(
   comp: CompositionStore,
@@ -54,7 +82,10 @@ export function placeAtPlayhead(
   playheadMs: number,
 ): EditorClip | null {
   return comp.asOneStep(() => {
-    if (kind === 'audio') return comp.addFileClip(comp.ensureAudioTrack().id, media, playheadMs)
+    if (kind === 'audio') {
+      const track = soundTrackWithRoom(comp, playheadMs, lengthOnTimeline(media))
+      return comp.addFileClip(track.id, media, playheadMs)
+    }
     const main = comp.mainTrack
     if (!main) return null
     if (comp.clipsOf(main.id).length === 0) return comp.addFileClip(main.id, media)

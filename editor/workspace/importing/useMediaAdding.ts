@@ -1,64 +1,88 @@
 import { ref } from 'vue'
-import { clipEndMs, isAudioMime } from '../../model/media'
+import { DEFAULT_STILL_MS } from '../../model/limits'
+import { clipEndMs, covers, isAudioMime, isOpenSlot } from '../../model/media'
+import { AI_VIDEO_MS, VOICE_BLOCK_MS } from '../../model/store/newClips'
 import { clockLabel } from '../../model/time'
-import type { EditorTrack, ShelfItem } from '../../model/types'
+import type { EditorClip, EditorTrack, ShelfItem } from '../../model/types'
+import type { RecordedMedia } from '../../media-tools/recording/recordedMedia'
+import { recoverTakes } from '../../media-tools/recording/unfinishedTakes'
 import type { LibraryDragData } from '../../panels/library/libraryItems'
 import type { MusicTrack } from '../../services/contentApi'
 import type { EditorContext } from '../editorContext'
 import { mediaOf } from '../mediaShelf'
 import type { Notices } from '../notices/useNotices'
-import { keepFile } from './keepingFiles'
-import { pickTrackWithRoom, placeAtPlayhead, placeDropped } from './placing'
-
-/** A finished take of the recorder. */
-export interface RecordedMedia {
-  blob: Blob
-  objectUrl: string
-  mimeType: string
-  durationMs: number
-  kind: 'audio' | 'video'
-  filename: string
-  hasAudio: boolean
-}
+import { fillOpenSlot } from '../templates/fillOpenSlot'
+import { probedLengthMs } from './acceptedFiles'
+import { keepFile, keepTake } from './keepingFiles'
+import type { useMediaImport } from './useMediaImport'
+import {
+  lengthOnTimeline,
+  pickTrackWithRoom,
+  placeAtPlayhead,
+  placeDropped,
+  soundTrackWithRoom,
+} from './placing'
 
 /** Puts what the library, the stage and the recorder offer into the project. */
 export function useMediaAdding(
   { comp, playback, shelf, showToast, props, projectMark }: EditorContext,
   notices: Notices,
-  pageUrlOf: (bytes: Blob) => string,
+  { pageUrlOf, whilePending }: Pick<ReturnType<typeof useMediaImport>, 'pageUrlOf' | 'whilePending'>,
 ) {
   const isTakeUploading = ref(false)
 
   async function addRecordedMedia(take: RecordedMedia): Promise<void> {
-    const { blob, objectUrl, mimeType, kind, filename } = take
+    const { kind, settle } = take
     const isVoice = kind === 'audio'
     const isStillOpen = projectMark()
     isTakeUploading.value = true
-    const { media, isSafe, uploadFailed } = await keepFile(props, notices, {
-      bytes: blob,
-      name: filename,
-      mimeType,
-      url: objectUrl,
-      idSuffix: Math.round(take.durationMs),
-      extra: {
-        durationMs: take.durationMs,
-        label: isVoice ? 'Voiceover' : 'Recording',
-        ...(!isVoice && !take.hasAudio && { hasAudio: false }),
-      },
-    }).finally(() => (isTakeUploading.value = false))
-    if (!isStillOpen()) return
+    const { media, isSafe, uploadFailed } = await keepRecorded(take).finally(
+      () => (isTakeUploading.value = false),
+    )
+    if (!isStillOpen()) return settle(false)
     shelf.add(media)
     placeAtPlayhead(comp, media, kind, playback.playheadMs.value)
+    settle(true)
     if (!uploadFailed) {
       showToast(isVoice ? '🎙️ Voiceover added to your timeline' : '🎬 Recording added to your timeline')
     } else if (isSafe) showToast('Recording kept safe on this device — the upload will retry', 'info')
     else showToast('Recording added — but the upload failed, so export may skip it', 'warning')
   }
 
+  function keepRecorded({ bytes, objectUrl, filename: name, mimeType, ...take }: RecordedMedia) {
+    const { durationMs } = take
+    const extra = { durationMs, ...takeLook(take) }
+    return 'kept' in bytes
+      ? keepTake(props, notices, { kept: bytes.kept, name, mimeType, extra })
+      : keepFile(props, notices, {
+          bytes: bytes.blob,
+          name,
+          mimeType,
+          url: objectUrl,
+          idSuffix: Math.round(durationMs),
+          extra,
+        })
+  }
+
+  /** Recordings that a crash or a closed project cut off come back among the media. */
+  async function recoverRecordings(): Promise<void> {
+    const isStillOpen = projectMark()
+    await recoverTakes(props.orgId ?? '', async ({ kept, mimeType, ...take }) => {
+      const { name, url } = kept.file
+      const durationMs = kept.durationMs ?? (await probedLengthMs(url, mimeType))
+      const extra = { durationMs, ...takeLook(take) }
+      const { media } = await keepTake(props, notices, { kept, name, mimeType, extra })
+      if (!isStillOpen()) return false
+      shelf.add(media)
+      showToast('A recording that was cut off is back — find it in your media', 'info')
+      return true
+    })
+  }
+
   async function addCapturedFrame({ blob, atMs }: { blob: Blob; atMs: number }): Promise<void> {
     const isStillOpen = projectMark()
     const time = clockLabel(atMs)
-    const { media, isSafe, uploadFailed } = await keepFile(props, notices, {
+    const keeping = keepFile(props, notices, {
       bytes: blob,
       name: `frame-${time.replace(/\D/g, '')}.png`,
       mimeType: 'image/png',
@@ -66,6 +90,7 @@ export function useMediaAdding(
       idSuffix: blob.size,
       extra: { label: `Frame ${time}` },
     })
+    const { media, isSafe, uploadFailed } = await whilePending(`Frame ${time}`, keeping)
     if (!isStillOpen()) return
     shelf.add(media)
     if (uploadFailed && !isSafe) {
@@ -77,19 +102,35 @@ export function useMediaAdding(
   let row: { playheadMs: number; clipIds: string[] } = { playheadMs: 0, clipIds: [] }
 
   /** Items clicked one after another line up in that order, for as long as the playhead stays. */
-  function placeInRow(trackId: string): number {
+  function nextInRow(first: EditorTrack): { track: EditorTrack; atMs: number } {
     const playheadMs = playback.playheadMs.value
     if (row.playheadMs !== playheadMs) row = { playheadMs, clipIds: [] }
-    const last = row.clipIds.map(id => comp.clipById(id)).findLast(clip => clip?.trackId === trackId)
-    return last ? clipEndMs(last) : playheadMs
+    const last = row.clipIds
+      .map(id => comp.clipById(id))
+      .findLast(clip => clip && comp.trackKindOf(clip.trackId) === first.kind)
+    const track = comp.composition.tracks.find(({ id }) => id === last?.trackId) ?? first
+    return { track, atMs: last ? clipEndMs(last) : playheadMs }
+  }
+
+  /** Answers false when the clip is no slot that waits for a picture or a film. */
+  function fillSlot(clip: EditorClip | null | undefined, item: ShelfItem): boolean {
+    if (!clip || !isOpenSlot(clip) || isAudioMime(item.mimeType)) return false
+    const refusal = fillOpenSlot({ comp, showToast }, clip.id, mediaOf(shelf.knownItem(item)))
+    if (refusal) showToast(refusal, 'warning')
+    else comp.selectClip(comp.openSlots[0]?.id ?? clip.id) // the next click fills the next slot
+    return true
   }
 
   function addShelfItemAtPlayhead(item: ShelfItem): void {
+    if (fillSlot(comp.selectedClip, item)) return
     const isSound = isAudioMime(item.mimeType)
     comp.asOneStep(() => {
-      const track = isSound ? comp.ensureAudioTrack() : comp.mainTrack
-      if (!track) return
-      const clip = comp.addFileClip(track.id, mediaOf(shelf.knownItem(item)), placeInRow(track.id))
+      const first = isSound ? comp.ensureAudioTrack() : comp.mainTrack
+      if (!first) return
+      const media = mediaOf(shelf.knownItem(item))
+      const { track, atMs } = nextInRow(first)
+      const free = isSound ? soundTrackWithRoom(comp, atMs, lengthOnTimeline(media), track) : track
+      const clip = comp.addFileClip(free.id, media, atMs)
       row.clipIds.push(clip.id)
     })
     showToast(isSound ? 'Added to the audio layer' : 'Added to the timeline')
@@ -108,8 +149,7 @@ export function useMediaAdding(
     const durationMs = durationSeconds * 1000
     const media = { orgFileId: `music:${trackId}`, srcUrl, mimeType: 'audio/mpeg', durationMs, label: name }
     comp.asOneStep(() => {
-      const preferred = target ?? comp.ensureAudioTrack()
-      const free = pickTrackWithRoom(comp, 'audio', preferred, atMs, durationMs) ?? preferred
+      const free = soundTrackWithRoom(comp, atMs, durationMs, target ?? undefined)
       comp.addFileClip(free.id, media, atMs)
     })
   }
@@ -117,22 +157,47 @@ export function useMediaAdding(
   function dropLibraryItem(drop: { track: EditorTrack; atMs: number; data: string }): void {
     const dropped = parsedDrag(drop.data)
     const atMs = Math.max(0, drop.atMs)
-    if (dropped?.kind === 'file')
-      placeDropped(comp, mediaOf(shelf.knownItem(dropped.media)), drop.track, atMs)
+    if (dropped?.kind === 'file') {
+      const under = comp.clipsOf(drop.track.id).find(clip => covers(clip, atMs))
+      if (!fillSlot(under, dropped.media))
+        placeDropped(comp, mediaOf(shelf.knownItem(dropped.media)), drop.track, atMs)
+    }
     if (dropped?.kind === 'music' && drop.track.kind === 'audio') {
       void placeMusic(dropped.track, atMs, drop.track)
     }
+    if (dropped?.kind === 'ai') dropAiBlock(dropped.aiKind, drop.track, atMs)
+  }
+
+  function dropAiBlock(kind: 'video' | 'image' | 'voice', target: EditorTrack, atMs: number): void {
+    const block = comp.asOneStep(() => {
+      if (kind === 'voice') {
+        const preferred = target.kind === 'audio' ? target : undefined
+        return comp.addVoiceBlock(soundTrackWithRoom(comp, atMs, VOICE_BLOCK_MS, preferred).id, atMs)
+      }
+      const lengthMs = kind === 'video' ? AI_VIDEO_MS : DEFAULT_STILL_MS
+      const preferred = target.kind === 'video' ? target : comp.mainTrack
+      const track = pickTrackWithRoom(comp, 'video', preferred, atMs, lengthMs)
+      return track && comp.addAiBlock(track.id, kind, atMs)
+    })
+    if (!block) showToast('Drop AI blocks on a video layer', 'warning')
+    else if (kind !== 'voice') showToast(`✨ AI ${kind} block — add a prompt`)
   }
 
   return {
     isTakeUploading,
     addRecordedMedia,
+    recoverRecordings,
     addCapturedFrame,
     addShelfItemAtPlayhead,
     addMusicTrack,
     dropLibraryItem,
   }
 }
+
+const takeLook = ({ kind, hasAudio }: Pick<RecordedMedia, 'kind' | 'hasAudio'>) => ({
+  label: kind === 'audio' ? 'Voiceover' : 'Recording',
+  ...(kind === 'video' && !hasAudio && { hasAudio: false }),
+})
 
 /** Null for what was not dragged out of the library. */
 function parsedDrag(data: string): LibraryDragData | null {

@@ -6,7 +6,8 @@ import { useMediaAdding } from './useMediaAdding'
 import { useMediaImport } from './useMediaImport'
 
 vi.mock('../../render/capture/probeMediaMetadata', () => ({
-  probeMediaMetadata: () => Promise.resolve({ durationMs: 3000 }),
+  probeMediaMetadata: (url: string) =>
+    Promise.resolve(/drone|broken/.test(url) ? null : { durationMs: 3000 }),
 }))
 
 const file = (name: string, type = '') => new File(['bytes'], name, { type })
@@ -20,9 +21,16 @@ function open(props: EditorProps = {}, stash?: 'works' | 'full') {
         files.map(({ name, type }) =>
           name.startsWith('locked')
             ? null
-            : { id: name, name, sizeBytes: 5, mimeType: type, url: `tovu-local://${name}` },
+            : {
+                id: name,
+                name,
+                sizeBytes: name.startsWith('empty') ? 0 : 5,
+                mimeType: type,
+                url: `tovu-local://${name}`,
+              },
         ),
       ),
+    lookIntoMedia: url => Promise.resolve(url.includes('drone') ? { durationMs: 5000, frames: [] } : null),
     stashMedia: ({ name, mimeType }) => {
       if (stash === 'full') return Promise.resolve({ ok: false, reason: 'disk-full', freeBytes: 10 })
       const kept = { id: 'stash', name, mimeType, sizeBytes: 5, url: 'tovu-local://stash' }
@@ -34,7 +42,7 @@ function open(props: EditorProps = {}, stash?: 'works' | 'full') {
   const opened = editorWith(props)
   const notices = useNotices()
   const imports = opened.run(() => useMediaImport(opened.editor, notices))
-  return { ...opened, notices, ...imports, shelved: () => opened.editor.shelf.items.value }
+  return { ...opened, notices, imports, ...imports, shelved: () => opened.editor.shelf.items.value }
 }
 
 test('dropped files line up on their layer; sound goes to a layer for sound', async () => {
@@ -90,11 +98,32 @@ test('what is no media is refused, and what exists only in this window is named'
   ])
 })
 
+test('files that nothing can read are named, however they come; foreign formats are no such files', async () => {
+  const { importMediaFiles, addPickedFiles, toasts, shelved } = open()
+  const names = ['drone.mov', 'empty.mp4', 'broken.mp4']
+  await importMediaFiles(names.map(name => file(name, 'video/mp4')))
+  expect(shelved()).toMatchObject([{ label: 'drone.mov', durationMs: 5000 }])
+  await addPickedFiles(
+    names.slice(1).map((name, sizeBytes) => ({
+      id: `local:picked-${name}`,
+      name,
+      sizeBytes,
+      mimeType: 'video/mp4',
+      streamUrl: `tovu-local://${name}`,
+    })),
+  )
+  expect(shelved()).toHaveLength(1)
+  expect(toasts).toEqual([
+    '1 added to your media · 2 couldn’t be read (empty.mp4, broken.mp4)',
+    'Nothing could be added — empty.mp4, broken.mp4',
+  ])
+})
+
 test('a captured frame is kept and uploaded; a failed upload of a kept one is no loss', async () => {
   const outcomes = [{ orgFileId: 'file-1' }, null]
   const opened = open({ uploadRecording: () => Promise.resolve(outcomes.shift()) })
-  const { editor, notices, pageUrlOf, shelved, toasts } = opened
-  const { addCapturedFrame } = useMediaAdding(editor, notices, pageUrlOf)
+  const { editor, notices, imports, shelved, toasts } = opened
+  const { addCapturedFrame } = useMediaAdding(editor, notices, imports)
   await addCapturedFrame({ blob: new Blob(['png']), atMs: 83_450 })
   await addCapturedFrame({ blob: new Blob(['png']), atMs: 0 })
   expect(shelved()).toMatchObject([
@@ -108,8 +137,8 @@ test('a captured frame is kept and uploaded; a failed upload of a kept one is no
 })
 
 test('library tiles land where they are dropped, and other texts nowhere', () => {
-  const { comp, editor, notices, pageUrlOf } = open()
-  const { dropLibraryItem } = useMediaAdding(editor, notices, pageUrlOf)
+  const { comp, editor, notices, imports } = open()
+  const { dropLibraryItem } = useMediaAdding(editor, notices, imports)
   const main = comp.mainTrack
   if (!main) throw new Error('no main layer')
   const media = { orgFileId: 'song', mimeType: 'audio/mpeg', durationMs: 2000 }
@@ -121,8 +150,8 @@ test('library tiles land where they are dropped, and other texts nowhere', () =>
 })
 
 test('tiles clicked one after another line up in that order, from where the playhead stands', () => {
-  const { comp, editor, notices, pageUrlOf } = open()
-  const { addShelfItemAtPlayhead } = useMediaAdding(editor, notices, pageUrlOf)
+  const { comp, editor, notices, imports } = open()
+  const { addShelfItemAtPlayhead } = useMediaAdding(editor, notices, imports)
   const click = (orgFileId: string) =>
     addShelfItemAtPlayhead({ orgFileId, mimeType: 'video/mp4', durationMs: 3000, label: orgFileId })
   const story = () => comp.clipsOf(comp.mainTrack?.id ?? '').map(({ label }) => label)
@@ -137,4 +166,37 @@ test('tiles clicked one after another line up in that order, from where the play
   click('e')
   click('f')
   expect(story()).toEqual(['a', 'e', 'f', 'b', 'd'])
+})
+
+test('sound clicked while a song plays begins at the playhead, on a layer of its own', () => {
+  const { comp, editor, notices, imports } = open()
+  const { addShelfItemAtPlayhead } = useMediaAdding(editor, notices, imports)
+  const click = (orgFileId: string, durationMs: number) =>
+    addShelfItemAtPlayhead({ orgFileId, mimeType: 'audio/mpeg', durationMs, label: orgFileId })
+  click('song', 60_000)
+  editor.playback.seek(5000)
+  click('bell', 1000)
+  click('gong', 1000)
+  expect(comp.composition.clips).toMatchObject([{ startMs: 0 }, { startMs: 5000 }, { startMs: 6000 }])
+  const [song, bell, gong] = comp.composition.clips.map(({ trackId }) => trackId)
+  expect([bell === song, bell === gong]).toEqual([false, true])
+})
+
+test('the library fills the selected slots of a template one after another, and the one under a drop', () => {
+  const { comp, editor, notices, imports } = open()
+  const { addShelfItemAtPlayhead, dropLibraryItem } = useMediaAdding(editor, notices, imports)
+  const tracks = [{ id: 'm', kind: 'video', label: 'Video', isMain: true }]
+  const slot = { kind: 'media', label: 'View' }
+  const slots = ['a', 'b', 'c'].map((id, index) => {
+    return { id, trackId: 'm', sourceType: 'file', startMs: index * 2000, durationMs: 2000, slot }
+  })
+  comp.loadComposition({ width: 1080, height: 1920, fps: 30, tracks, clips: slots })
+  const photo = (orgFileId: string) => ({ orgFileId, mimeType: 'image/png', label: orgFileId })
+
+  const main = comp.mainTrack
+  if (!main) throw new Error('no main layer')
+  dropLibraryItem({ track: main, atMs: 2500, data: JSON.stringify({ kind: 'file', media: photo('lake') }) })
+  addShelfItemAtPlayhead(photo('hut'))
+  addShelfItemAtPlayhead(photo('peak'))
+  expect(comp.clipsOf('m').map(({ label }) => label)).toEqual(['hut', 'lake', 'peak'])
 })

@@ -1,6 +1,6 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import type { LocalMediaFile } from '../../../bridge/localMedia'
-import { clipEndMs, isImageMime } from '../../model/media'
+import { isImageMime } from '../../model/media'
 import type { EditorTrack, MediaItem } from '../../model/types'
 import type { PickedFile } from '../../panels/library/libraryEvents'
 import type { PendingMediaEntry } from '../../panels/library/libraryItems'
@@ -11,9 +11,9 @@ import type { EditorContext } from '../editorContext'
 import { inOrder } from '../inOrder'
 import { mediaOf } from '../mediaShelf'
 import type { Notices } from '../notices/useNotices'
-import { isAcceptedFile, isStillFile, probedLengthMs } from './acceptedFiles'
+import { foreignLengthMs, isAcceptedFile, isStillFile, probedLengthMs } from './acceptedFiles'
 import { keepFile } from './keepingFiles'
-import { placeDropped } from './placing'
+import { placeInRow } from './placing'
 
 export interface DropTarget {
   track: EditorTrack
@@ -78,7 +78,9 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     const unreadable: string[] = []
     const grants = await grantFiles(accepted)
     const entries = accepted.map((file, index) => ({
-      ...{ file, grant: grants[index], name: file.name },
+      file,
+      grant: grants[index],
+      name: file.name,
       key: `drop:${now}:${index}:${file.name}`,
     }))
     const atOnce = entries.every(({ grant }) => grant) ? PROBED_AT_ONCE : 1
@@ -97,16 +99,9 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
       },
     )
     if (!isDone) return
-    if (target) comp.asOneStep(() => placeInRow(added, target))
+    if (target) comp.asOneStep(() => placeInRow(comp, added, target))
 
-    const where = target ? 'your timeline' : 'your media'
-    if (unreadable.length > 0) {
-      const told = unreadable.slice(0, NAMES_TOLD).join(', ') + (unreadable.length > NAMES_TOLD ? '…' : '')
-      const text = added.length
-        ? `${added.length} added to ${where} · ${unreadable.length} couldn’t be read (${told})`
-        : `Nothing could be added — ${told}`
-      showToast(text, 'warning')
-    } else showToast(`${added.length} added to ${where}`)
+    tellAdded(added.length, unreadable, target ? 'your timeline' : 'your media')
     if (stayedLocal > 0) {
       showToast(
         `${stayedLocal} file(s) stayed on this computer — the upload didn’t go through, so a cloud render would skip them.`,
@@ -115,21 +110,18 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     }
   }
 
-  /** Where the first had no room, the others follow it to its layer. */
-  function placeInRow(media: readonly MediaItem[], { track, atMs }: DropTarget): void {
-    let target = track
-    let cursorMs = Math.round(atMs)
-    for (const item of media) {
-      const clip = placeDropped(comp, item, target, cursorMs)
-      if (!clip) continue
-      cursorMs = clipEndMs(clip)
-      const layer = comp.composition.tracks.find(({ id }) => id === clip.trackId)
-      if (layer?.kind === target.kind) target = layer
-    }
+  function tellAdded(count: number, unreadable: readonly string[], where: string): void {
+    if (unreadable.length === 0) return showToast(`${count} added to ${where}`)
+    const told = unreadable.slice(0, NAMES_TOLD).join(', ') + (unreadable.length > NAMES_TOLD ? '…' : '')
+    const text = count
+      ? `${count} added to ${where} · ${unreadable.length} couldn’t be read (${told})`
+      : `Nothing could be added — ${told}`
+    showToast(text, 'warning')
   }
 
   /** Footage that is used where it lies. */
   async function mediaOfGrant(grant: LocalMediaFile, file: File) {
+    if (grant.sizeBytes === 0) throw new Error('empty')
     const mimeType = grant.mimeType || file.type
     const isStill = isImageMime(mimeType) || isImageMime(file.type)
     const media: MediaItem = {
@@ -166,23 +158,45 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
   async function addPickedFiles(files: readonly PickedFile[]): Promise<void> {
     const now = Date.now()
     const entries = files.map((file, index) => ({
-      ...{ file, name: file.name },
+      file,
+      name: file.name,
       key: `${file.id || 'pick'}:${index}:${now}`,
     }))
+    const unreadable: string[] = []
     const isDone = await eachPending(
       entries,
       PROBED_AT_ONCE,
-      async ({ file }) => {
-        const { id: orgFileId, streamUrl: srcUrl, mimeType, name: label } = file
-        if (props.resolvePickedFile) return props.resolvePickedFile(file)
-        return mediaOf({ orgFileId, srcUrl, mimeType, label })
+      async ({ file, name }) => (await mediaOfPicked(file).catch(() => null)) ?? name,
+      found => {
+        if (typeof found === 'string') unreadable.push(found)
+        else shelf.add(found)
       },
-      media => media && shelf.add(media),
     )
-    if (isDone) showToast(`${files.length} added to your media`)
+    if (isDone) tellAdded(files.length - unreadable.length, unreadable, 'your media')
   }
 
-  return { pendingMedia, pageUrlOf, importMediaFiles, addPickedFiles }
+  async function mediaOfPicked(file: PickedFile): Promise<MediaItem | null> {
+    const { id: orgFileId, streamUrl: srcUrl, mimeType = '', name: label } = file
+    if (file.sizeBytes === 0) return null
+    const media = props.resolvePickedFile
+      ? await props.resolvePickedFile(file)
+      : mediaOf({ orgFileId, srcUrl, mimeType, label })
+    if (!media || media.durationMs || isImageMime(mimeType)) return media
+    return { ...media, durationMs: await foreignLengthMs(srcUrl) }
+  }
+
+  /** Shows a file among the media from now on, though it is still being kept. */
+  async function whilePending<Done>(name: string, work: Promise<Done>): Promise<Done> {
+    const entry = { key: `${name}:${Date.now()}`, name }
+    pendingMedia.value = [...pendingMedia.value, entry]
+    try {
+      return await work
+    } finally {
+      pendingMedia.value = pendingMedia.value.filter(other => other !== entry)
+    }
+  }
+
+  return { pendingMedia, pageUrlOf, whilePending, importMediaFiles, addPickedFiles }
 }
 
 /** The shell answers for this many files at a time. */

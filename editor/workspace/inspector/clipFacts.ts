@@ -1,9 +1,10 @@
 import { isAiVisualBlock, isAiVoiceBlock } from '../../model/clipKinds'
 import { isNeutralGrade } from '../../model/look/grade'
-import { isImageMime } from '../../model/media'
+import { isImageMime, isWorkspaceFile } from '../../model/media'
 import { isFlatEq } from '../../model/sound/eq'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
+import { isAnimateLive } from '../../render/animate/animateViews'
 import type { MotionKind } from '../../panels/motion/clipKeyframes'
 
 export type InspectorTab = 'edit' | 'color' | 'eq' | 'motion'
@@ -33,7 +34,7 @@ export function clipFacts(comp: CompositionStore, clip: EditorClip): ClipFacts {
     isOverlay: layer === 'video' && !comp.isMainClip(clip),
     isPicture,
     showsSound: ownSound && !soundSplitOff,
-    isAnimation: clip.animate !== undefined && clip.sourceType === 'animate',
+    isAnimation: clip.animate !== undefined && (clip.sourceType === 'animate' || isAnimateLive(clip.id)),
   }
 }
 
@@ -72,17 +73,25 @@ export function isTabUsed(tab: InspectorTab, { color, eq, keyframes = [] }: Edit
   }
 }
 
-export type EditContent = 'text' | 'shape' | 'footage' | null
+export type EditContent = 'text' | 'shape' | 'footage' | 'ai' | 'voice' | null
 
-/** Which controls the Edit tab has; blocks that still wait for their media have none here. */
+/** Which controls the Edit tab has. */
 export function editContentOf(clip: EditorClip, { isAnimation }: ClipFacts): EditContent {
-  if (isAnimation || isAiVoiceBlock(clip) || (isAiVisualBlock(clip) && clip.ai)) return null
+  if (isAnimation) return null
+  if (isAiVoiceBlock(clip)) return clip.voice ? 'voice' : null
+  if (isAiVisualBlock(clip) && clip.ai) return 'ai'
   if (clip.sourceType === 'text') return clip.text ? 'text' : null
   if (clip.sourceType === 'shape') return clip.shape ? 'shape' : null
   return 'footage'
 }
 
+/** Sound of the workspace that may hold a voice worth cleaning. */
+export function isRecordedVoice({ sourceType, orgFileId }: EditorClip, { onAudio }: ClipFacts): boolean {
+  return onAudio && sourceType === 'file' && isWorkspaceFile(orgFileId)
+}
+
 export function clipIcon(clip: EditorClip, { onAudio }: ClipFacts): string {
+  if (isAiVoiceBlock(clip)) return 'mdi-account-voice'
   if (clip.sourceType === 'text') return 'mdi-format-text'
   if (clip.sourceType === 'shape') return 'mdi-shape-outline'
   if (clip.animate) return 'mdi-auto-fix'

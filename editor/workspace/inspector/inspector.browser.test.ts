@@ -97,6 +97,27 @@ test('a value can be typed, stepped with the keys and put back by a double click
   expect(comp.historyDepth).toBe(depth + 2)
 })
 
+test('the mouse leaves the arrow keys to the editor', async () => {
+  await open('M1')
+  panel.find('eip-speed').focus()
+  await dragBy(await thumbOf('eip-volume'), -30, 0)
+  expect(document.activeElement).toBe(document.body)
+})
+
+test('it says which of several clips it edits, and why a picture that fills the frame stays', async () => {
+  await open('M1')
+  const sliders = () => [...panel.find('eip-position').querySelectorAll('[role=slider]')]
+  const areOff = () => sliders().map(slider => slider.getAttribute('aria-disabled'))
+  expect(areOff()).toEqual(['true', 'true'])
+  comp.setClipTransform('M1', { scale: 1.5 })
+  comp.selectClip('V1', true)
+  comp.selectClip('M1', true)
+  comp.selectClip('M1', true)
+  await settled()
+  expect(panel.find('eip-several').textContent).toContain('2 clips are selected')
+  expect(areOff()).toEqual([null, null])
+})
+
 test('a typed value stays with its clip when the next press selects another one', async () => {
   await open('M1')
   const otherClip = document.body.appendChild(document.createElement('button'))
@@ -122,6 +143,15 @@ test('undo in the text field takes back what was typed in one go', async () => {
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(words()).toBe(before)
   expect(document.activeElement).toBe(field)
+})
+
+test('whoever corrects a title sees it, wherever the playhead was', async () => {
+  await open('T1')
+  panel.playback.seek(6000)
+  await userEvent.click(panel.find('eip-text-content'))
+  expect(panel.playback.playheadMs.value).toBe(6000)
+  await userEvent.keyboard('!')
+  expect(panel.playback.playheadMs.value).toBe(2000)
 })
 
 test('an edit right after a click on a slider is a step of its own', async () => {

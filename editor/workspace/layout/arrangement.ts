@@ -1,7 +1,7 @@
 import { clamp } from '../../model/numbers'
 import { MIDDLE_MIN, PANELS, SIDE_MIN, type LiveLayout, type PanelName } from './workspaceLayout'
 
-export const GUTTER = 8
+const GUTTER = 8
 /** Free on each side of the body. */
 export const BODY_MARGIN = 8
 const TOP_MIN = 220

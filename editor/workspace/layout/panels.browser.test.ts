@@ -17,7 +17,9 @@ beforeEach(async () => {
   await page.viewport(1280, 720)
   const entries: Record<string, string> = {}
   installEditorShell({
-    ...{ platform: 'desktop', connection: { apiBase: '' }, capabilities: { detachPanels: true } },
+    platform: 'desktop',
+    connection: { apiBase: '' },
+    capabilities: { detachPanels: true },
     displaySignature: () => 'desk',
     storage: { get: key => entries[key] ?? null, set: (key, value) => void (entries[key] = value) },
   })

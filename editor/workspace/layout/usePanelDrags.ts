@@ -95,7 +95,7 @@ export function usePanelDrags({ layout, body, topRow }: LayoutState) {
   }
 
   /** `drop` hears of the release. */
-  function dragFloatingPanel(panel: PanelName, press: PointerEvent, drop?: () => void): void {
+  function dragFloatingPanel(panel: PanelName, press: PointerEvent, drop: () => void): void {
     const { x, y, pipped } = layout.panels[panel]
     if (pipped) return
     const [dx, dy] = [press.clientX - x, press.clientY - y]

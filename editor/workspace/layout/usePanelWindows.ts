@@ -1,16 +1,13 @@
 import { nextTick, shallowReactive } from 'vue'
 import { currentEditorShell } from '../../services/editorShell'
+import { copyPageStyles, mirrorPageStyles } from '../../services/pageStyles'
+import { pictureInPicture } from '../../services/pictureInPicture'
 import { moveFrame } from './movedFrame'
-import { copyPageStyles, mirrorPageStyles } from './panelStyles'
-import type { LayoutState, PanelWindows } from './useWorkspaceLayout'
+import { frameOf, type LayoutState, type PanelWindows } from './useWorkspaceLayout'
 import { PANELS, type Frame, type PanelName } from './workspaceLayout'
 
 const MIN_WIDTH = 380
 const MIN_HEIGHT = 260
-
-interface PictureInPicture {
-  requestWindow(size: { width: number; height: number }): Promise<Window>
-}
 
 interface OpenWindow {
   view: Window
@@ -38,12 +35,12 @@ export function usePanelWindows(state: LayoutState, { titleOf, onKeydown }: Opti
   let stopStyleMirror: (() => void) | undefined
 
   async function openPanelWindow(width: number, height: number, place?: Frame): Promise<OpenWindow | null> {
-    const { documentPictureInPicture } = window as { documentPictureInPicture?: PictureInPicture }
+    const small = pictureInPicture()
     const isTaken = [...detached.values()].some(({ isPictureInPicture }) => isPictureInPicture)
     const hasOwnWindows = currentEditorShell()?.capabilities.detachPanels
-    if (documentPictureInPicture && !isTaken && !place && !hasOwnWindows) {
+    if (small && !isTaken && !place && !hasOwnWindows) {
       try {
-        const view = await documentPictureInPicture.requestWindow({ width, height })
+        const view = await small.requestWindow({ width, height })
         return { view, isPictureInPicture: true }
       } catch {
         // refused: an ordinary small window will do
@@ -105,6 +102,7 @@ export function usePanelWindows(state: LayoutState, { titleOf, onKeydown }: Opti
     const known = detached.get(panel)
     if (!known) return
     const { view, frame, home } = known
+    if (!view.closed) layout.panels[panel].win = frameOf(view) // where it opens the next time
     detached.delete(panel)
     layout.panels[panel].pipped = false
     if (home.isConnected) moveFrame(frame, () => home.appendChild(frame))
@@ -120,7 +118,7 @@ export function usePanelWindows(state: LayoutState, { titleOf, onKeydown }: Opti
     const placement = layout.panels[panel]
     if (placement.pipped) return reattachPanel(panel)
     if (placement.floating) placement.floating = false
-    else if (!(await detachPanel(panel))) {
+    else if (!(await detachPanel(panel, placement.win ?? undefined))) {
       placement.floating = true
       // Its way back is at its top right, which a small window would cut off.
       placement.x = Math.max(0, Math.min(placement.x, window.innerWidth - placement.w))
@@ -130,12 +128,19 @@ export function usePanelWindows(state: LayoutState, { titleOf, onKeydown }: Opti
     fitWorkspaceColumns()
   }
 
-  /** Opens the interface kit's menus in the window that shows the panel. */
+  /** Opens the interface kit's menus and dialogs in the window that shows the panel. */
   function detachedOverlayDefaults(panel: PanelName) {
     const attach = detached.get(panel)?.view.document.body
     if (!attach) return undefined
     const list = { menuProps: { attach } }
-    return { VMenu: { attach }, VTooltip: { attach }, VSelect: list, VAutocomplete: list, VCombobox: list }
+    return {
+      VDialog: { attach },
+      VMenu: { attach },
+      VTooltip: { attach },
+      VSelect: list,
+      VAutocomplete: list,
+      VCombobox: list,
+    }
   }
 
   return {

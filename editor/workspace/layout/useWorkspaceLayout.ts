@@ -27,7 +27,7 @@ export interface PanelWindows {
   windowOf(panel: PanelName): Window | undefined
 }
 
-const frameOf = ({ screenX, screenY, outerWidth, outerHeight }: Window): Frame => ({
+export const frameOf = ({ screenX, screenY, outerWidth, outerHeight }: Window): Frame => ({
   x: Math.round(screenX),
   y: Math.round(screenY),
   w: Math.round(outerWidth),

@@ -44,7 +44,10 @@ describe('a stored layout', () => {
     expect(read('{')).toBeNull()
     expect(read('null')).toBeNull()
     expect(read({ leftW: 'wide', rightW: 400 })).toEqual({
-      ...{ leftW: 300, rightW: 400, topFraction: 0.5, panels: {} },
+      leftW: 300,
+      rightW: 400,
+      topFraction: 0.5,
+      panels: {},
     })
     const panels = {
       library: null,
@@ -64,7 +67,9 @@ describe('a stored layout', () => {
       throw new Error('refused')
     }
     installEditorShell({
-      ...{ platform: 'web', connection: { apiBase: '' }, capabilities: {} },
+      platform: 'web',
+      connection: { apiBase: '' },
+      capabilities: {},
       storage: { get: refuse, set: refuse },
     })
     expect(loadWorkspaceLayout()).toBeNull()
@@ -75,7 +80,9 @@ describe('a stored layout', () => {
     const fitted = (width: number, height = 720) =>
       clampWorkspaceLayout(
         {
-          ...{ leftW: 900, rightW: 100, topFraction: 0.95 },
+          leftW: 900,
+          rightW: 100,
+          topFraction: 0.95,
           panels: {
             library: { ...docked, x: -5000, y: -10, w: 400, h: 300 },
             timeline: { ...docked, x: 9000, y: 9000, w: 9000, h: 50, win: frame },
@@ -84,7 +91,9 @@ describe('a stored layout', () => {
         { width, height },
       )
     expect(fitted(1280)).toEqual({
-      ...{ leftW: 470, rightW: 220, topFraction: 0.85 },
+      leftW: 470,
+      rightW: 220,
+      topFraction: 0.85,
       panels: {
         library: { ...docked, x: -328, y: 0, w: 400, h: 300 },
         timeline: { ...docked, x: 1208, y: 648, w: 1280, h: 140, win: frame },

@@ -4,6 +4,7 @@ import type { ShelfItem } from '../../model/types'
 import { currentEditorShell } from '../../services/editorShell'
 import { FilesApi } from '../../services/filesApi'
 import { playableUrl } from '../../services/mediaAddress'
+import { messageOf } from '../../services/messageOf'
 import { offerDownload, useSecureMedia } from '../../services/secureMedia'
 
 export type DownloadResult = { outcome: DownloadOutcome['outcome']; path?: string; error?: string }
@@ -48,7 +49,7 @@ export async function downloadMediaItem(
     onProgress({ phase: 'done' })
     return { outcome: 'saved' }
   } catch (failure) {
-    return fail((failure instanceof Error && failure.message) || UNREACHABLE)
+    return fail(messageOf(failure, UNREACHABLE))
   }
 }
 

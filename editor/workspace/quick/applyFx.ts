@@ -1,11 +1,14 @@
+import { watch } from 'vue'
 import { CLIP_TRANSITIONS } from '../../model/clipTransitions'
 import { fxEntry, fxParams } from '../../model/fx/catalog'
+import { fxDirection } from '../../model/fx/span'
 import { DEFAULT_TRANSITION_MS } from '../../model/limits'
-import { clipEndMs } from '../../model/media'
+import { covers } from '../../model/media'
+import type { PlaybackClock } from '../../model/playbackClock'
+import { lengthLabel } from '../../model/time'
+import type { FxSpan } from '../../model/types'
 import type { FxApplyRequest } from '../../panels/library/effects/fxCards'
 import type { EditorContext } from '../editorContext'
-
-const seconds = (ms: number) => `${(ms / 1000).toFixed(1)}s`
 
 type Editor = Pick<EditorContext, 'comp' | 'playback' | 'showToast'>
 
@@ -21,10 +24,27 @@ export function applyFxFromBrowser(editor: Editor, { key, params }: FxApplyReque
   const clip = comp.selectedClip
   if (!clip) return showToast('Select a clip first', 'warning')
   const playheadMs = playback.playheadMs.value
-  const isInside = playheadMs >= clip.startMs && playheadMs < clipEndMs(clip)
+  const isInside = covers(clip, playheadMs)
   const span = comp.addFx(clip.id, key, { atMs: isInside ? playheadMs - clip.startMs : 0, params })
   if (!span) return showToast(`${entry.title} does not go on this layer`, 'warning')
-  showToast(`${entry.title} added at ${seconds(clip.startMs + span.startMs)}`)
+  showToast(`${entry.title} added at ${lengthLabel(clip.startMs + span.startMs)}`)
+  if (entry.mode === 'ramp' && fxDirection(span) === 'in')
+    playEntrance(playback, clip.startMs + span.startMs, span)
+}
+
+/** At its first moment an entrance has only taken the clip away, so it is shown once, up to where all is there. */
+function playEntrance(playback: PlaybackClock, startMs: number, { durationMs }: FxSpan): void {
+  playback.pause()
+  playback.seek(startMs)
+  playback.play()
+  const endMs = startMs + durationMs
+  const stop = watch([playback.playheadMs, playback.playing], ([nowMs, isPlaying]) => {
+    if (isPlaying && nowMs < endMs) return
+    stop()
+    if (!isPlaying) return
+    playback.pause()
+    playback.seek(endMs)
+  })
 }
 
 function applyTransition({ comp, playback, showToast }: Editor, type: string): void {
@@ -34,5 +54,5 @@ function applyTransition({ comp, playback, showToast }: Editor, type: string): v
   const nearest = others.reduce((best, cut) => (distance(cut) < distance(best) ? cut : best), first)
   comp.setTransition(nearest.leftClip.id, { type, durationMs: DEFAULT_TRANSITION_MS })
   const { label = 'Transition' } = CLIP_TRANSITIONS.find(({ key }) => key === type) ?? {}
-  showToast(`${label} applied at ${seconds(nearest.atMs)}`)
+  showToast(`${label} applied at ${lengthLabel(nearest.atMs)}`)
 }

@@ -68,7 +68,9 @@ describe('search by meaning', () => {
       import('../../../services/videoEditorApi'),
     ])
     shells.installEditorShell({
-      ...{ platform: 'web', capabilities: {}, connection: { apiBase: '', orgId: 'org' } },
+      platform: 'web',
+      capabilities: {},
+      connection: { apiBase: '', orgId: 'org' },
     })
     api.VideoEditorApi.embedFxTexts = VideoEditorApi.embedFxTexts
     return useFxSemanticSearch()

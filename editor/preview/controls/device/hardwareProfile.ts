@@ -1,4 +1,5 @@
 import type { SystemResources } from '../../../../bridge/app'
+import { countText } from '../../../model/countText'
 import { currentEditorShell } from '../../../services/editorShell'
 
 export const MIN_CORES = 4
@@ -16,7 +17,7 @@ export interface HardwareProfile {
 export function hardwareCheck(cores: number | null, memoryGb: number | null): HardwareProfile {
   const reasons: string[] = []
   if (cores !== null && cores < MIN_CORES) {
-    reasons.push(`${cores} CPU ${cores === 1 ? 'core' : 'cores'} (recommended: ${MIN_CORES}+)`)
+    reasons.push(`${countText(cores, 'CPU core')} (recommended: ${MIN_CORES}+)`)
   }
   if (memoryGb !== null && memoryGb < MIN_MEMORY_GB) {
     reasons.push(`${memoryGb} GB memory (recommended: ${MIN_MEMORY_GB}+)`)

@@ -1,3 +1,4 @@
+import type { LocalMediaFile } from '../../../../bridge/localMedia'
 import type { MediaItem } from '../../../model/types'
 import { currentEditorShell } from '../../editorShell'
 import { playableUrl } from '../../mediaAddress'
@@ -27,30 +28,40 @@ export async function stashMediaBytes(
         ? { ok: false, reason: 'disk-full', freeBytes: stashed.freeBytes }
         : { ok: false, reason: 'unavailable' }
     }
-    const { file, relPath } = stashed
-    addEntry({
-      grantId: file.id,
-      relPath,
-      name,
-      mimeType,
-      sizeBytes: file.sizeBytes,
-      orgId: orgId ?? '',
-      status: 'pending',
-      attempts: 0,
-      lastError: null,
-      addedAtMs: Date.now(),
-    })
-    const media: MediaItem = {
-      orgFileId: `local:${file.id}`,
-      srcUrl: file.url,
-      mimeType: mimeType || file.mimeType,
-      label: name,
-      ...extra,
-    }
-    return { ok: true, grantId: file.id, relPath, media }
+    return noteStashedFile(stashed, name, mimeType, orgId, extra)
   } catch {
     return { ok: false, reason: 'unavailable' }
   }
+}
+
+/** For a file that lies in the stash already. */
+export function noteStashedFile(
+  { file, relPath }: { file: LocalMediaFile; relPath: string },
+  name: string,
+  mimeType: string,
+  orgId: string | null,
+  extra: Partial<MediaItem> = {},
+): Extract<StashedMedia, { ok: true }> {
+  addEntry({
+    grantId: file.id,
+    relPath,
+    name,
+    mimeType,
+    sizeBytes: file.sizeBytes,
+    orgId: orgId ?? '',
+    status: 'pending',
+    attempts: 0,
+    lastError: null,
+    addedAtMs: Date.now(),
+  })
+  const media: MediaItem = {
+    orgFileId: `local:${file.id}`,
+    srcUrl: file.url,
+    mimeType: mimeType || file.mimeType,
+    label: name,
+    ...extra,
+  }
+  return { ok: true, grantId: file.id, relPath, media }
 }
 
 /** Media that could not even be kept on this device: it lives in the page's memory only. */
@@ -61,6 +72,7 @@ export function isPlaceholderLocalId(mediaId: string): boolean {
 /** The stashed bytes, or null when they can't be read now. */
 export async function readStashedFile(entry: UploadJournalEntry): Promise<File | null> {
   try {
+    await currentEditorShell()?.regrantStash?.([entry.relPath]) // found without a grant, or its grant was revoked
     const answer = await fetch(playableUrl(`tovu-local://${entry.grantId}`))
     return answer.ok ? fileOf(entry, await answer.blob()) : null
   } catch {

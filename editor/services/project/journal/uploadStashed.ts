@@ -1,7 +1,8 @@
-import { withLockOrSkip } from '../pageLocks'
+import { messageOf } from '../../messageOf'
+import { withLock, withLockOrSkip } from '../pageLocks'
 import { fileOf, readStashedFile } from './stash'
 import type { UploadFailure } from './uploadFailure'
-import { journalEntries, markJournalUploaded, markUploadFailed } from './uploadJournal'
+import { journalEntries, journalRealId, markJournalUploaded, markUploadFailed } from './uploadJournal'
 
 /** What sending the file came to; nothing at all counts as a failure. */
 export type SentFile = { orgFileId?: string | null; failure?: UploadFailure } | null | undefined
@@ -25,12 +26,22 @@ export function uploadStashed(
 ): Promise<StashedUpload> {
   const running = underway.get(grantId)
   if (running) return running
-  const upload = withLockOrSkip(`tovu-stashed-upload:${grantId}`, () => sendEntry(grantId, send, bytes))
+  const upload = withLockOrSkip(lockOf(grantId), () => sendEntry(grantId, send, bytes))
     .then((outcome): StashedUpload => outcome ?? { skipped: 'another-window' })
     .finally(() => underway.delete(grantId))
   underway.set(grantId, upload)
   return upload
 }
+
+/** For another way to the cloud: waits until nobody sends that file, and tells what became of it. */
+export function withStashedUpload<T>(
+  grantId: string,
+  work: (fileId: string | undefined) => Promise<T>,
+): Promise<T> {
+  return withLock(lockOf(grantId), () => work(journalRealId(grantId)))
+}
+
+const lockOf = (grantId: string) => `tovu-stashed-upload:${grantId}`
 
 async function sendEntry(
   grantId: string,
@@ -57,6 +68,6 @@ async function sendFile(
     const sent = await send(file)
     return sent?.orgFileId ? { orgFileId: sent.orgFileId } : { failure: sent?.failure ?? 'upload failed' }
   } catch (thrown) {
-    return { failure: (thrown instanceof Error && thrown.message) || 'upload threw' }
+    return { failure: messageOf(thrown, 'upload threw') }
   }
 }

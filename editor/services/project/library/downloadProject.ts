@@ -1,5 +1,6 @@
 import { currentEditorShell } from '../../editorShell'
 import { FilesApi } from '../../filesApi'
+import { messageOf } from '../../messageOf'
 import { apiUrl, authHeadersFor } from '../../requestHeaders'
 import { offerDownload } from '../../secureMedia'
 import { PROJECT_EXTENSION, projectExtensionOf } from '../projectFiles'
@@ -25,6 +26,6 @@ export async function downloadProject(orgId: string, entry: LibraryEntry): Promi
     }
     return null
   } catch (failure) {
-    return `${couldNot} — ${failure instanceof Error ? failure.message : String(failure)}`
+    return `${couldNot} — ${messageOf(failure)}`
   }
 }

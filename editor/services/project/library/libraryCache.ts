@@ -22,6 +22,7 @@ const writeDelayMs = 400
 /** What folders held when they were last listed, so that they show at once and without a connection. */
 export class LibraryCache {
   private content: CacheContent | null = null
+  private isStored = false
   private timer: ReturnType<typeof setTimeout> | undefined
 
   rootOf(orgId: string): string | null {
@@ -54,6 +55,9 @@ export class LibraryCache {
   }
 
   private read(): CacheContent {
+    const hasStored = Boolean(editorStorage().get(storageKey))
+    if (this.isStored && !hasStored) this.content = null // its person deleted their account
+    this.isStored = hasStored
     this.content ??= storedContent() ?? { v: 1, roots: {}, folders: {} }
     return this.content
   }

@@ -1,5 +1,6 @@
 import type { ApiResponse } from '../../apiResponse'
 import { FilesApi } from '../../filesApi'
+import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { VideoEditorApi } from '../../videoEditorApi'
 import { projectExtensionOf } from '../projectFiles'
@@ -141,7 +142,7 @@ export class LibraryChanges {
     try {
       return await work()
     } catch (failure) {
-      return failure instanceof Error ? failure.message : String(failure)
+      return messageOf(failure)
     } finally {
       this.state.busy.value = false
     }

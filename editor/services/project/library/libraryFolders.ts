@@ -1,5 +1,6 @@
 import type { ApiResponse } from '../../apiResponse'
 import { FilesApi, type OrgFolder } from '../../filesApi'
+import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { isProjectFile } from '../../fileKinds'
 import { LibraryCache } from './libraryCache'
@@ -16,6 +17,8 @@ export class LibraryFolders {
   private shownOrg: string | null = null
   private findingRoot: Promise<string | null> | null = null
   private looseProjectsMoved = false
+  /** What a listing last complained of; other messages are not its own to take away. */
+  private complaint = ''
 
   constructor(private readonly state: LibraryState) {}
 
@@ -34,14 +37,14 @@ export class LibraryFolders {
     const { state } = this
     const number = ++this.listing
     const orgId = currentOrgId()
-    state.error.value = ''
+    if (state.error.value === this.complaint) state.error.value = ''
     try {
       await this.ensureRoot()
       const folderId = state.currentFolderId.value
       if (orgId && folderId && number === this.listing) await this.list(orgId, folderId, number)
     } catch (failure) {
-      const reason = failure instanceof Error ? failure.message : String(failure)
-      if (number === this.listing) state.error.value = `Could not load your projects — ${reason}`
+      const reason = messageOf(failure)
+      if (number === this.listing) this.complain(`Could not load your projects — ${reason}`)
     }
     if (number === this.listing) state.loading.value = state.stale.value = false
   }
@@ -89,7 +92,7 @@ export class LibraryFolders {
     if (number !== this.listing) return
     state.offline.value = folders.status === 0 || files.status === 0
     if (state.offline.value) {
-      if (!remembered) state.error.value = 'You’re offline, and this folder isn’t saved yet.'
+      if (!remembered) this.complain('You’re offline, and this folder isn’t saved yet.')
     } else if (folders.status === 404 || files.status === 404) {
       await this.folderIsGone(orgId, number, isRetry)
     } else {
@@ -108,9 +111,7 @@ export class LibraryFolders {
     if (number !== this.listing) return
     if (root) return this.list(orgId, root, number, true)
     this.state.entries.value = []
-    if (isRetry) {
-      this.state.error.value = 'This folder no longer exists — it may have been deleted in the portal.'
-    }
+    if (isRetry) this.complain('This folder no longer exists — it may have been deleted in the portal.')
   }
 
   private async findRoot(orgId: string): Promise<string | null> {
@@ -120,10 +121,12 @@ export class LibraryFolders {
       state.offline.value = true
       return null
     }
-    const root = listed.data?.folders.find(isRoot) ?? (listed.data && (await this.createRoot(orgId)))
+    const root =
+      listed.data?.folders.find(isProjectsFolder) ?? (listed.data && (await this.createRoot(orgId)))
     if (orgId !== this.shownOrg) return null
     if (!root) {
-      state.error.value ||= scrubErrorMessage(listed.error) ?? 'Could not find the Video Projects folder.'
+      if (!state.error.value)
+        this.complain(scrubErrorMessage(listed.error) ?? 'Could not find the Video Projects folder.')
       return null
     }
     this.cache.rememberRoot(orgId, root.id)
@@ -135,7 +138,7 @@ export class LibraryFolders {
     const body = { scope: 'org', parentFolderId: null, name: VIDEO_PROJECTS_FOLDER }
     const { data, error } = await FilesApi.createFolder(orgId, body)
     if (data?.folder) return data.folder
-    this.state.error.value = scrubErrorMessage(error) || 'Could not create the Video Projects folder.'
+    this.complain(scrubErrorMessage(error) || 'Could not create the Video Projects folder.')
     return null
   }
 
@@ -146,6 +149,10 @@ export class LibraryFolders {
     const { data } = await FilesApi.list(orgId, { scope: 'org', folderId: null, recursive: false })
     const fileIds = data?.files.filter(file => isProjectFile(file.displayName)).map(file => file.id) ?? []
     if (fileIds.length) await FilesApi.bulkMove(orgId, { fileIds, folderId: root })
+  }
+
+  private complain(text: string): void {
+    this.state.error.value = this.complaint = text
   }
 
   private takeRoot(id: string): string {
@@ -176,13 +183,16 @@ export class LibraryFolders {
     const { state } = this
     state.path.value = path
     state.direction.value = direction
+    state.error.value = ''
     state.selection.value = new Set()
     await this.refresh()
   }
 }
 
-function isRoot({ name, parentFolderId }: OrgFolder): boolean {
-  return !parentFolderId && name.trim().toLowerCase() === VIDEO_PROJECTS_FOLDER.toLowerCase()
+/** Where the workspace's projects lie, and videos by themselves. */
+export function isProjectsFolder({ name, parentFolderId, kind }: OrgFolder): boolean {
+  if (parentFolderId || kind === 'video_project') return false
+  return name.trim().toLowerCase() === VIDEO_PROJECTS_FOLDER.toLowerCase()
 }
 
 function dataOf<T>(answer: ApiResponse<T>): T {

@@ -1,5 +1,6 @@
 import type { AspectKey } from '../../../model/types'
 import { inTime } from '../../inTime'
+import { pictureSize } from '../../pictureSize'
 import { nearestAspectKey, nearestResolution } from '../sourceFormat'
 
 export interface FileFormat {
@@ -31,13 +32,9 @@ export async function probeDroppedFile(file: File): Promise<FileFormat> {
   }
 }
 
-function probeImage(url: string): Promise<FileFormat> {
-  return new Promise(resolve => {
-    const image = new Image()
-    image.onload = () => resolve(formatOf(image.naturalWidth, image.naturalHeight))
-    image.onerror = () => resolve({})
-    image.src = url
-  })
+async function probeImage(url: string): Promise<FileFormat> {
+  const { width, height } = await pictureSize(url)
+  return formatOf(width, height)
 }
 
 function probeTimed(url: string, mimeType: string): Promise<FileFormat> {

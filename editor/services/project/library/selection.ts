@@ -1,3 +1,4 @@
+import { toggled } from '../../../model/toggled'
 import { libraryItemKey, type LibraryEntry } from './libraryEntry'
 import type { LibraryState } from './libraryState'
 
@@ -23,8 +24,7 @@ function selectionAfter(
   key: string,
   mode: SelectMode,
 ): Iterable<string> {
-  if (mode === 'toggle')
-    return selected.has(key) ? [...selected].filter(other => other !== key) : [...selected, key]
+  if (mode === 'toggle') return toggled([...selected], key)
   const anchor = listed.findIndex(other => selected.has(other))
   if (mode === 'replace' || anchor < 0) return [key]
   const target = listed.indexOf(key)

@@ -49,11 +49,21 @@ export async function openPage(device: Device, connection: EditorShell['connecti
         device.vault.set(key, { json, meta: { projectName, savedAtMs: Date.now(), sync } })
         return true
       }),
+      add: living((key: string, line: string) => {
+        const copy = device.vault.get(key)
+        if (copy) device.vault.set(key, { ...copy, added: `${copy.added ?? ''}${line}\n` })
+        return copy !== undefined
+      }),
       read: living((key: string) => device.vault.get(key) ?? null),
       forget: living((key: string) => void device.vault.delete(key)),
       marker: living(() => undefined),
       revisions: living(() => []),
       unclean: living(() => []),
+      kept: living(() =>
+        [...device.vault].map(([projectKey, { meta }]) => {
+          return { projectKey, projectName: meta.projectName, savedAtMs: meta.savedAtMs }
+        }),
+      ),
     },
     stashMedia: living(({ data, name, mimeType }: StashRequest): StashResult => {
       const id = crypto.randomUUID()

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
@@ -9,18 +9,12 @@ import { FetchRequest } from './fetchRequest'
 /** The local cloud on a folder of its own, reached over a network that tests can disturb. */
 export async function startRealCloud() {
   const folder = mkdtempSync(join(tmpdir(), 'tovu-session-'))
-  const ownerSession = join(folder, 'session.json')
-  let cloud = await startCloud({ dataFolder: folder, port: 0, ownerSession, print: () => undefined })
+  let cloud = await startCloud({ dataFolder: folder, port: 0, print: () => undefined })
   const apiBase = cloud.baseUrl
-  const { refreshToken, orgId } = JSON.parse(readFileSync(ownerSession, 'utf8')) as Record<string, string>
+  const owner = cloud.signInOwner()
+  const orgId = owner?.organizations[0]?.id
   const realFetch = globalThis.fetch
-  const answer = await realFetch(`${apiBase}/auth/refresh`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ refreshToken }),
-  })
-  const body = (await answer.json()) as { accessToken?: string; data?: { accessToken: string } }
-  const headers = { Authorization: `Bearer ${body.accessToken ?? body.data?.accessToken}` }
+  const headers = { Authorization: `Bearer ${owner?.accessToken}` }
 
   const network = {
     /** Requests that reach the cloud while their answer gets lost. */
@@ -61,6 +55,11 @@ export async function startRealCloud() {
         port: Number(new URL(apiBase).port),
         print: () => undefined,
       })
+    },
+    /** The bytes of every file are gone; the cloud still lists them. */
+    damageFiles() {
+      rmSync(join(folder, 'files/kept'), { recursive: true })
+      mkdirSync(join(folder, 'files/kept'))
     },
     /** Plays the shell's media address for the device's stashed files. */
     serveStashOf(device: Device) {

@@ -1,4 +1,5 @@
 import type { UploadedPart, UploadPart } from '../../filesApi'
+import { pause } from '../../pause'
 import { uploadPart } from './uploadPart'
 
 export interface PartRange {
@@ -13,7 +14,7 @@ const workers = 4
 const attempts = 3
 const firstPauseMs = 500
 
-export function partRanges(sizeBytes: number, partSize: number): PartRange[] {
+function partRanges(sizeBytes: number, partSize: number): PartRange[] {
   if (sizeBytes <= 0 || partSize <= 0) return []
   return Array.from({ length: Math.ceil(sizeBytes / partSize) }, (_, index) => ({
     partNumber: index + 1,
@@ -68,7 +69,7 @@ async function sendPart(
     } catch (failure) {
       progress.set(range, 0)
       if (attempt === attempts) throw failure
-      await new Promise(resolve => setTimeout(resolve, firstPauseMs * 2 ** (attempt - 1)))
+      await pause(firstPauseMs * 2 ** (attempt - 1))
     }
   }
 }

@@ -1,0 +1,124 @@
+#!/usr/bin/env node
+import { readFileSync } from 'node:fs'
+import { Agent, request } from 'node:http'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+
+/**
+ * Joins an assistant, which speaks over this program's input and output, to the editor's endpoint. The editor
+ * may start, end and start again meanwhile: until it is there, its last catalogue answers for it.
+ */
+
+const configPath = process.env.TOVU_MALLO_MCP_CONFIG || join(homedir(), '.tovu-mallo', 'mcp.json')
+const listenAgainMs = 2000
+const notOpen = 'Tovu-Mallo is not open. Ask the user to launch it (and sign in) before editing a video.'
+const agent = new Agent({ keepAlive: false })
+
+function readConfig() {
+  try {
+    return JSON.parse(readFileSync(configPath, 'utf8'))
+  } catch {
+    return {}
+  }
+}
+
+const write = message => process.stdout.write(`${JSON.stringify(message)}\n`)
+
+/** An answer may take as long as a render does, so nothing here has a time limit. */
+function ask(method, path, body) {
+  const { url, token } = readConfig()
+  return new Promise((answer, fail) => {
+    if (!url) return fail(new Error('The editor has not run yet.'))
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+    const asking = request(new URL(path, url), { method, headers, agent }, answer)
+    asking.on('error', fail)
+    asking.end(body)
+  })
+}
+
+async function forward(line) {
+  const response = await ask('POST', '/mcp', line)
+  let text = ''
+  for await (const chunk of response.setEncoding('utf8')) text += chunk
+  if (response.statusCode === 202) return
+  if (![200, 400].includes(response.statusCode)) throw new Error(`The editor refused: ${text}`)
+  process.stdout.write(`${text}\n`)
+}
+
+/** What an assistant needs to hear while the editor is not running. */
+function answerAlone(message) {
+  const { id, method, params } = message
+  if (id === undefined) return
+  const { tools = [], instructions = '', appVersion = '0.0.0' } = readConfig()
+  const results = {
+    initialize: () => ({
+      protocolVersion: params?.protocolVersion || '2025-06-18',
+      capabilities: { tools: { listChanged: true }, experimental: { 'claude/channel': {} } },
+      serverInfo: { name: 'tovu-mallo', title: 'Tovu-Mallo', version: appVersion },
+      instructions,
+    }),
+    ping: () => ({}),
+    'tools/list': () => ({
+      tools: tools.map(({ readOnly, billed, ...tool }) => ({
+        ...tool,
+        annotations: { ...(readOnly && { readOnlyHint: true }), ...(billed && { openWorldHint: true }) },
+      })),
+    }),
+    'tools/call': () => ({ content: [{ type: 'text', text: notOpen }], isError: true }),
+  }
+  const result = Object.hasOwn(results, method) && results[method]()
+  const error = { code: -32601, message: `Unknown method "${method}".` }
+  write({ jsonrpc: '2.0', id, ...(result ? { result } : { error }) })
+}
+
+async function hear(line) {
+  if (!line.trim()) return
+  try {
+    await forward(line)
+  } catch (failure) {
+    try {
+      for (const message of [JSON.parse(line)].flat()) answerAlone(message)
+    } catch {
+      const error = { code: -32700, message: `Parse error (${failure.message})` }
+      write({ jsonrpc: '2.0', id: null, error })
+    }
+  }
+}
+
+function tell(event) {
+  const isNews = event.event === 'tools_changed'
+  const method = isNews ? 'notifications/tools/list_changed' : 'notifications/claude/channel'
+  write({ jsonrpc: '2.0', method, ...(!isNews && { params: event }) })
+}
+
+/** Passes the editor's own messages on, for as long as the assistant listens. */
+async function listen() {
+  let wasAway = false
+  for (;;) {
+    try {
+      const stream = await ask('GET', '/channel')
+      if (stream.statusCode !== 200) throw new Error('not heard')
+      if (wasAway) tell({ event: 'tools_changed' }) // it may be another version now
+      for await (const line of createInterface({ input: stream })) {
+        if (line.startsWith('data: ')) tell(JSON.parse(line.slice('data: '.length)))
+      }
+    } catch {
+      // The editor is closed.
+    }
+    wasAway = true
+    await new Promise(resolve => setTimeout(resolve, listenAgainMs))
+  }
+}
+
+const underway = new Set()
+createInterface({ input: process.stdin })
+  .on('line', line => {
+    const work = hear(line).finally(() => underway.delete(work))
+    underway.add(work)
+  })
+  .on('close', async () => {
+    await Promise.all(underway)
+    process.exit(0)
+  })
+void listen()

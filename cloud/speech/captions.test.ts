@@ -1,0 +1,73 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { testCloud } from '../testing/testCloud'
+import { hasRecogniser } from './recogniser'
+
+/** Five sentences from an audiobook; on Debian they come with `pocketsphinx-testdata`. */
+const spoken = '/usr/share/pocketsphinx/test/data/librivox'
+const sentence = (number: number) => join(spoken, `sense_and_sensibility_01_austen_64kb-0${number}.wav`)
+const canListen = hasRecogniser() && existsSync(spoken)
+
+/** "he might even have been amiable himself", said in 3.3 s, twice with 1.2 s of silence before and between. */
+function takeFile(folder: string): Buffer {
+  const path = join(folder, 'take.webm')
+  const filter = '[0]adelay=1200[a];[1]adelay=1200[b];[a][b]concat=n=2:v=0:a=1'
+  const inputs = [sentence(930), sentence(930)].flatMap(file => ['-i', file])
+  execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-filter_complex', filter, '-c:a', 'libopus', path])
+  return readFileSync(path)
+}
+
+test.skipIf(!canListen)('captions tell what the timeline plays, each word at its time', async () => {
+  const cloud = await testCloud({ localFile: id => Promise.resolve(id === 'grant' ? sentence(880) : null) })
+  const ada = await cloud.person('ada')
+  const file = await ada.upload('take.webm', new Uint8Array(takeFile(cloud.folder)))
+  const clip = { sourceType: 'file', orgFileId: file.id, startMs: 0, durationMs: 8900, volume: 1 }
+  const captions = async (clips: object[], more = {}) =>
+    (await ada.send('POST', '~/video-editor/captions', { clips, ...more })).body.data
+  const timesOf = (answer: Awaited<ReturnType<typeof captions>>, word: string): number[] =>
+    answer.words.flatMap((heard: { text: string; startMs: number }) =>
+      heard.text === word ? [heard.startMs] : [],
+    )
+
+  // Where the words begin was read off the waveform.
+  const whole = await captions([clip])
+  expect(whole.segments[0].text).toMatch(/^he might even have been/)
+  const [first = 0, second = 0] = timesOf(whole, 'might')
+  expect(Math.abs(first - 1575)).toBeLessThan(150)
+  expect(Math.abs(second - first - 4490)).toBeLessThan(30)
+
+  const trimmedAndFaster = { ...clip, startMs: 5000, inMs: 4490, durationMs: 3600, speed: 1.25 }
+  const [faster = 0] = timesOf(await captions([trimmedAndFaster, { ...clip, muted: true }]), 'might')
+  expect(Math.abs(faster - (5000 + 1575 / 1.25))).toBeLessThan(150)
+
+  const onThisDevice = { ...clip, orgFileId: 'local:grant', startMs: 10_000, durationMs: 2990 }
+  const range = { rangeStartMs: 9000, rangeEndMs: 13_000 }
+  const part = await captions([clip, onThisDevice], range)
+  expect(part.segments[0].text).toMatch(/^he was not/)
+  expect(part.segments[0].startMs).toBeGreaterThanOrEqual(10_000)
+
+  const { words: speech } = await captions([clip], { purpose: 'tidy' })
+  expect(speech).toHaveLength(2)
+  expect(speech[1].startMs - speech[0].endMs).toBeGreaterThan(1000)
+})
+
+test.skipIf(!canListen)('nobody listens on for a person who has left, and the cloud can close', async () => {
+  const cloud = await testCloud({ localFile: () => Promise.resolve(sentence(870)) })
+  const { org, accessToken } = await cloud.person('ada')
+  const clip = { orgFileId: 'local:long', startMs: 0, durationMs: 7000 }
+  const clips = Array.from({ length: 10 }, (_, index) => ({ ...clip, startMs: 7000 * index }))
+  const left = new AbortController()
+  const asked = fetch(`${cloud.baseUrl}/organizations/${org}/video-editor/captions`, {
+    method: 'POST',
+    signal: left.signal,
+    headers: { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ clips }),
+  })
+  const filesOfSpeech = () => readdirSync(join(cloud.folder, 'files/arriving'))
+  await expect.poll(filesOfSpeech).toHaveLength(1)
+  left.abort()
+  await expect(asked).rejects.toThrow('abort')
+  await expect.poll(filesOfSpeech, { timeout: 3000 }).toEqual([])
+})

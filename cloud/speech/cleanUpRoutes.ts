@@ -1,0 +1,72 @@
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { runFfmpeg } from '../../media/startFfmpeg'
+import type { Cloud } from '../cloud'
+import { type FileRow, liveFile } from '../files/records'
+import { keepAnswer } from '../finishedWork'
+import { Refusal } from '../refusal'
+import { type App, fields, oneOf, text } from '../shapes'
+import { cleanUpRate, type Strength } from './cleanUpSound'
+import { inOwnFolder } from './inOwnFolder'
+import { checkFfmpeg, keepSound } from './keepSound'
+import { voiceWork } from './voices/voiceWork'
+
+/** Quiet words come up again after the loud ones were held down; so does what noise is left. */
+const makeUpDb = 3
+
+/** Softens sharp sounds and evens out the level. */
+const polish = [
+  'deesser=i=0.3',
+  'acompressor=threshold=0.1:ratio=2.5:attack=15:release=250',
+  `volume=${makeUpDb}dB`,
+]
+
+/** Takes the noise out of recorded voices. */
+export function cleanUpRoutes(app: App, cloud: Cloud): void {
+  const id = text({ min: 1, max: 100 })
+  const body = fields(
+    { orgFileId: id },
+    { strength: oneOf('light', 'standard', 'strong'), label: text(), requestId: id },
+  )
+  app.post('/voice-cleanup', { schema: { body } }, async ({ workspaceId, body }) => {
+    checkFfmpeg(cloud)
+    const file = liveFile(cloud, workspaceId, body.orgFileId)
+    const strength = body.strength ?? 'standard'
+    return {
+      data: await keepAnswer(cloud, workspaceId, body.requestId, () => cleanUp(cloud, file, strength)),
+    }
+  })
+}
+
+function cleanUp(cloud: Cloud, file: FileRow, strength: Strength) {
+  return inOwnFolder(join(tmpdir(), 'tovu-clean-up-'), async folder => {
+    const source = join(folder, 'recorded.raw')
+    const target = join(folder, 'cleaned.wav')
+    const reading = await runFfmpeg(cloud.ffmpeg.program, {
+      inputs: [{ file: cloud.blobs.pathOf(file.blob) }],
+      output: [
+        ...['-map', '0:a:0', '-ac', '1'],
+        // Sound that begins late in its file stays late.
+        ...['-af', `aresample=${cleanUpRate}:async=1:first_pts=0`],
+        ...['-f', 's16le', source],
+      ],
+    })
+    if (!reading.isDone) throw new Refusal(422, `“${file.displayName}” holds no sound that can be read.`)
+    const floors = await voiceWork(cloud.voiceThread).cleanUpSound({ source, target, strength })
+    const { workspaceId, scope, scopeId, folderId } = file
+    const displayName = `${file.displayName.replace(/\.[^.]+$/, '')} (enhanced).mp3`
+    const kept = await keepSound(
+      cloud,
+      target,
+      { workspaceId, scope, scopeId, folderId, displayName },
+      polish,
+    )
+    return {
+      ...kept,
+      strength,
+      noiseFloorBeforeDb: floors.beforeDb,
+      noiseFloorAfterDb: Math.min(floors.beforeDb, floors.afterDb + makeUpDb),
+      durationMs: floors.durationMs,
+    }
+  })
+}

@@ -1,0 +1,63 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startApp, temporaryFolder, type RunningApp } from './app'
+
+const home = (page: Page) => page.getByText('Let’s make something').waitFor()
+
+/** Ends the local cloud as a crash would; the application starts it again. */
+function killCloud({ process: { pid } }: RunningApp) {
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ').map(Number)
+  const cloud = children.find(child => readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('cloud.js'))
+  if (!cloud) throw new Error('no cloud is running')
+  process.kill(cloud, 'SIGKILL')
+}
+
+test('whatever happens to the session, the owner of the machine is let in', async () => {
+  const dataDir = await temporaryFolder()
+  let app = await startApp({ dataDir })
+  await home(app.page)
+
+  killCloud(app)
+  await app.page.reload()
+  await home(app.page)
+
+  const store = join(dataDir, 'tovu-mallo-store.json')
+  for (const damage of [
+    () => writeFileSync(store, '{"tovu-mallo-session": "{\\"refr'),
+    () => rmSync(join(dataDir, 'cloud'), { recursive: true }),
+  ]) {
+    await app.quit()
+    damage()
+    app = await startApp({ dataDir })
+    await home(app.page)
+  }
+}, 240_000)
+
+test('signing out offers a password; without one the way back stays open, with one its address is shown', async () => {
+  const { page } = await startApp()
+  const signOut = async () => {
+    await page.locator('.avatar').click()
+    await page.getByText('Sign out', { exact: true }).click()
+  }
+  await home(page)
+  await signOut()
+  await page.getByRole('button', { name: 'Sign out without one' }).click()
+  await page.getByRole('button', { name: /^Continue as / }).click()
+  await home(page)
+
+  await signOut()
+  await page.getByLabel('New password', { exact: true }).fill('correct horse')
+  await page.getByLabel('Confirm new password').fill('correct horse')
+  await page.keyboard.press('Enter')
+  await page.getByText('You have been signed out.').waitFor()
+  expect(await page.getByLabel('Email').inputValue()).toMatch(/@tovu-mallo\.local$/)
+  expect(await page.getByRole('button', { name: /^Continue as / }).count()).toBe(0)
+  await page.getByText('Forgot password?').click()
+  await page.getByText('cloud/outbox').waitFor()
+  await page.getByText('Back to sign in').click()
+  await page.getByLabel('Password', { exact: true }).fill('correct horse')
+  await page.keyboard.press('Enter')
+  await home(page)
+})

@@ -1,0 +1,18 @@
+import type { Page } from 'playwright-core'
+
+export async function newProject(page: Page, name?: string): Promise<void> {
+  await page.getByRole('button', { name: 'New project' }).first().click()
+  if (name) await page.getByTestId('ave-setup-name').fill(name)
+  await page.getByTestId('ave-setup-create').click()
+}
+
+/** The timeline's clips with a text on them. */
+export const clipsNamed = (page: Page, name: string) => page.locator('.etl-clip').filter({ hasText: name })
+
+/** Exports the way the dialog proposes, up to where the video leaves for its destinations. */
+export async function exportVideo(page: Page): Promise<void> {
+  await page.getByTestId('ave-export').click()
+  await page.getByTestId('ave-export-next').click()
+  await page.getByTestId('ave-export-generate').click()
+  await page.getByTestId('ave-export-confirm').click({ timeout: 90_000 })
+}

@@ -1,0 +1,3 @@
+/** Whether a new password is long enough and typed twice alike. */
+export const isNewPassword = (password: string, confirmation: string): boolean =>
+  password.length >= 8 && password === confirmation

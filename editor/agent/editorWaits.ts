@@ -1,0 +1,60 @@
+import { currentEditorShell } from '../services/editorShell'
+import { pause } from '../services/pause'
+import { useEditorSession } from '../services/project/useEditorSession'
+import { agentEditorReady } from '../workspace/activeEditor'
+import { refuseTool, type ToolContext } from './toolRecord'
+
+const OPENING_MS = 15_000
+export const OPENING_WITH_MEDIA_MS = 60_000
+const CLOSING_MS = 5000
+/** The editor's first frame, or its last, settles. */
+const SETTLING_MS = 50
+
+/** Answers whether it came true in time. */
+export async function until(isTrue: () => boolean, withinMs: number, everyMs: number): Promise<boolean> {
+  const deadline = Date.now() + withinMs
+  while (!isTrue()) {
+    if (Date.now() > deadline) return false
+    await pause(everyMs)
+  }
+  return true
+}
+
+/** Waits until a project that is being opened can be edited. */
+export async function waitForEditor(withinMs = OPENING_MS): Promise<void> {
+  if (!(await until(() => agentEditorReady.value, withinMs, 100)))
+    refuseTool('The editor did not finish opening in time.')
+  await pause(SETTLING_MS)
+}
+
+/** Refuses to go on when the open project can be saved neither in the cloud nor on this device. */
+export async function keepOpenProject(context: ToolContext): Promise<void> {
+  if (!agentEditorReady.value) return
+  const session = useEditorSession()
+  await saveOpenProject(context)
+  const isSafeHere = Boolean(currentEditorShell()?.projectVault) && !session.vaultFailing.value
+  if (session.saveError.value && !isSafeHere) {
+    refuseTool(
+      `The project that is open could not be saved, so it was left open — ${session.saveError.value}. Call \`save_project\` once that is mended.`,
+    )
+  }
+}
+
+/** Saves the project that is open and closes it. */
+export async function waitForEditorClosed(context: ToolContext): Promise<void> {
+  if (!agentEditorReady.value) return
+  await keepOpenProject(context)
+  await useEditorSession().leave()
+  if (!(await until(() => !agentEditorReady.value, CLOSING_MS, 50)))
+    refuseTool('The project that was open would not close.')
+  await pause(SETTLING_MS)
+}
+
+/** Saves at once, also the edits that the editor has not handed over yet. */
+export async function saveOpenProject({ comp, orgId }: ToolContext): Promise<void> {
+  if (!comp || !orgId) return
+  const session = useEditorSession()
+  const snapshot = comp.snapshotForSave()
+  if (!session.isConfirmed(snapshot.composition)) session.queueSave(orgId, () => snapshot)
+  await session.flushSave(orgId)
+}

@@ -1,0 +1,55 @@
+import type { CompositionStore } from '../model/store'
+import type { EditorClip } from '../model/types'
+import { refuseTool, type ToolContext } from './toolRecord'
+import { timecode } from './timecode'
+
+/** What tools need of the editor that is open. */
+
+export function requireProject({ comp }: ToolContext): CompositionStore {
+  return (
+    comp ??
+    refuseTool(
+      'No project is open. Call `create_project` for a new video, or `list_projects` then `open_project` to continue an existing one.',
+    )
+  )
+}
+
+export function requireWorkspace({ orgId }: ToolContext): string {
+  return (
+    orgId ?? refuseTool('Not signed in to a workspace yet — open Tovu-Mallo and sign in, then try again.')
+  )
+}
+
+export function requireClip(context: ToolContext, clipId: string): EditorClip {
+  return (
+    requireProject(context).clipById(clipId) ??
+    refuseTool(
+      `No clip with id ${clipId}. Call \`describe_project\` for the current clip ids — they change when clips are split or removed.`,
+    )
+  )
+}
+
+/** Shows the person what a tool touched. */
+export function revealClip(
+  { comp, playback }: ToolContext,
+  clip: EditorClip | null,
+  options: { seek?: boolean } = {},
+): void {
+  if (!comp || !clip) return
+  comp.selectClip(clip.id)
+  if (options.seek === false || !playback) return
+  playback.pause()
+  playback.seek(clip.startMs + Math.min(200, clip.durationMs / 2))
+}
+
+export function projectTotals(context: ToolContext) {
+  const { durationMs, composition } = requireProject(context)
+  return {
+    durationMs: Math.round(durationMs),
+    duration: timecode(durationMs),
+    clipCount: composition.clips.length,
+  }
+}
+
+/** A clip's name as sentences quote it. */
+export const quoted = (name: string | undefined) => `"${name ?? ''}"`

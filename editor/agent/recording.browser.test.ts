@@ -1,0 +1,56 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { UploadResult } from '../services/project/uploads/uploadResult'
+import { screenCaptureStream } from './screenRecorder'
+import { agentEditor } from './testing/agentEditor'
+
+const upload = vi.hoisted(() => vi.fn<(org: string, file: File) => Promise<UploadResult>>())
+vi.mock(import('../services/project/uploads/uploadOrgFile'), async original => ({
+  ...(await original()),
+  uploadOrgFile: upload,
+}))
+
+/** A screen on which something moves. */
+function withScreen() {
+  const canvas = document.createElement('canvas')
+  const context = canvas.getContext('2d')
+  const timer = setInterval(() => context?.fillRect(Math.random() * 300, 0, 9, 9), 20)
+  vi.spyOn(navigator.mediaDevices, 'getDisplayMedia').mockImplementation(async () => canvas.captureStream(30))
+  onTestFinished(() => {
+    clearInterval(timer)
+    vi.restoreAllMocks()
+  })
+  return agentEditor([], {}, { capabilities: { record: true } })
+}
+
+test('a take that could not be uploaded is kept, and uploaded by the next stop', async () => {
+  const { call, says, facts } = withScreen()
+  await facts('start_screen_recording', { label: 'My Take (2)' })
+  expect(await says('start_screen_recording')).toContain('A recording is already running')
+  upload.mockResolvedValueOnce({ success: false, error: 'No connection', retryable: true })
+  expect(await says('stop_screen_recording')).toContain('It is kept')
+  upload.mockResolvedValueOnce({ success: true, fileId: 'take' })
+  expect(await facts('stop_screen_recording')).toMatchObject({ orgFileId: 'take' })
+  const file = upload.mock.lastCall?.[1]
+  expect(file?.name).toMatch(/^my-take-2--recording\.(mp4|webm)$/)
+  expect(file?.size).toBeGreaterThan(100)
+  expect(await call('stop_screen_recording')).toMatchObject({ summary: 'No recording is running.' })
+})
+
+test('a take ends by itself when the recorded window closes, and is still there', async () => {
+  const { facts } = withScreen()
+  await facts('start_screen_recording')
+  const [track] = screenCaptureStream.value?.getTracks() ?? []
+  track?.stop()
+  track?.dispatchEvent(new Event('ended'))
+  await new Promise(resolve => setTimeout(resolve, 300))
+  upload.mockResolvedValueOnce({ success: true, fileId: 'take' })
+  expect(await facts('stop_screen_recording')).toMatchObject({ orgFileId: 'take' })
+})
+
+test('a discarded take lets go of the screen', async () => {
+  const { facts, says } = withScreen()
+  await facts('start_screen_recording')
+  const stream = screenCaptureStream.value
+  expect(await says('stop_screen_recording', { discard: true })).toBe('Recording discarded.')
+  await expect.poll(() => stream?.active).toBe(false)
+})

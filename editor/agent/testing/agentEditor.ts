@@ -1,0 +1,60 @@
+import { onTestFinished } from 'vitest'
+import { computed } from 'vue'
+import type { AgentAnswer } from '../../../bridge/agent'
+import { createPlaybackClock } from '../../model/playbackClock'
+import type { CompositionStore } from '../../model/store'
+import { compWith, type ClipSketch } from '../../model/testing/sampleComp'
+import type { EditorComposition } from '../../model/types'
+import { installEditorShell, type EditorShell } from '../../services/editorShell'
+import { registerEditorAgent, resetAgentState } from '../../workspace/activeEditor'
+import { callAgentTool } from '../callAgentTool'
+
+/** Time stands still in it. Tests of the cloud run where there is no page. */
+const stillWindow = { requestAnimationFrame: () => 0, cancelAnimationFrame: () => {} } as unknown as Window
+
+/** An open editor without its screen, and an assistant in a workspace that drives it. */
+export function agentEditor(
+  clips: ClipSketch[],
+  fields: Partial<EditorComposition> = {},
+  shell: Partial<EditorShell> = {},
+) {
+  const comp = compWith(clips, fields)
+  const playback = createPlaybackClock(
+    computed(() => comp.durationMs),
+    stillWindow,
+  )
+  installEditorShell({
+    platform: 'desktop',
+    connection: { apiBase: 'http://127.0.0.1:9', orgId: 'org' },
+    capabilities: {},
+    ...shell,
+  })
+  registerEditorAgent({ comp, playback, stage: () => null })
+  onTestFinished(() => {
+    resetAgentState()
+    installEditorShell(null)
+  })
+  return { comp, playback, ...assistant(), clip: (id: string) => clipOf(comp, id) }
+}
+
+export function assistant() {
+  return {
+    call: callAgentTool,
+    /** The facts of an answer; a refusal is thrown. */
+    async facts(name: string, args?: Record<string, unknown>) {
+      return factsOf(await callAgentTool(name, args))
+    },
+    says: async (name: string, args?: Record<string, unknown>) => (await callAgentTool(name, args)).summary,
+  }
+}
+
+function factsOf(answer: AgentAnswer): Record<string, unknown> {
+  if (!answer.ok) throw new Error(answer.summary)
+  return (answer.data ?? {}) as Record<string, unknown>
+}
+
+function clipOf(comp: CompositionStore, id: string) {
+  const clip = comp.clipById(id)
+  if (!clip) throw new Error(`No clip ${id}`)
+  return clip
+}

@@ -1,0 +1,54 @@
+import { onMounted, ref, watch, type Ref } from 'vue'
+import { FilesApi } from '../services/filesApi'
+
+interface BinSummary {
+  count: number
+  /** In GB, with two decimals. */
+  size: string
+  ids: string[]
+}
+
+const GIB = 1024 ** 3
+
+/** What lies in a workspace's recycle bin, and the two ways to get it out. Null while there is nothing to say. */
+export function useRecycleBin(orgId: Readonly<Ref<string | null>>, listAgain: () => Promise<void>) {
+  const summary = ref<BinSummary | null>(null)
+  const busy = ref<'restore' | 'empty' | null>(null)
+
+  async function look(): Promise<void> {
+    const org = orgId.value
+    if (!org) return void (summary.value = null)
+    const { data } = await FilesApi.listRecycleBin(org)
+    if (org !== orgId.value) return
+    const files = data?.files ?? []
+    const bytes = files.reduce((total, { fileSize }) => total + (Number(fileSize) || 0), 0)
+    summary.value = {
+      count: files.length,
+      size: (bytes / GIB).toFixed(2),
+      ids: files.map(({ id }) => id),
+    }
+  }
+  onMounted(look)
+  watch(orgId, look)
+
+  return {
+    summary,
+    busy,
+    look,
+    async restoreAll(): Promise<void> {
+      const org = orgId.value
+      if (!org || busy.value || !summary.value) return
+      busy.value = 'restore'
+      for (const id of summary.value.ids) await FilesApi.restoreFile(org, id)
+      await Promise.all([listAgain(), look()])
+      busy.value = null
+    },
+    async empty(): Promise<void> {
+      if (!orgId.value || busy.value) return
+      busy.value = 'empty'
+      await FilesApi.emptyRecycleBin(orgId.value)
+      await look()
+      busy.value = null
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import type { CaptionSegment } from '../../model/store/captionSegments'
+import { CAPTION_FORMATS, writeCaptions } from './captionFiles'
+import { type CaptionLanguage, TRANSLATION_LANGUAGES } from './captionLanguages'
+
+/** Texts per language code, in the order of the lines; null when it could not be done. */
+export type TranslateCaptions = (
+  segments: CaptionSegment[],
+  languages: CaptionLanguage[],
+) => Promise<Record<string, string[]> | null>
+
+export interface ExportFile {
+  name: string
+  content: string
+}
+
+/** Throws when a language that was asked for can't be had, so that no file is missing unnoticed. */
+export async function exportedCaptions(
+  segments: readonly CaptionSegment[],
+  formats: readonly string[],
+  codes: readonly string[],
+  translate?: TranslateCaptions,
+): Promise<ExportFile[]> {
+  const byLanguage = new Map([['original', segments]])
+  const languages = TRANSLATION_LANGUAGES.filter(({ code }) => codes.includes(code))
+  if (languages.length > 0 && translate) {
+    const translations = await translate([...segments], languages)
+    if (!translations) throw new Error('Translation failed — try again.')
+    const lacking = languages.filter(({ code }) => !translations[code]?.length)
+    if (lacking.length > 0) {
+      const names = lacking.map(({ label }) => label).join(', ')
+      throw new Error(`No translation came back for ${names}. Try again, or leave it out.`)
+    }
+    for (const { code } of languages) byLanguage.set(code, translated(segments, translations[code]))
+  }
+  return [...byLanguage].flatMap(([language, lines]) =>
+    formats.map(format => ({
+      name: `captions.${language}.${CAPTION_FORMATS.find(({ key }) => key === format)?.ext ?? format}`,
+      content: writeCaptions(format, lines),
+    })),
+  )
+}
+
+/** The same lines in other words; a line without a translation keeps its own. */
+export function translated<Line extends { text: string }>(
+  lines: readonly Line[],
+  texts: readonly string[] = [],
+): Line[] {
+  return lines.map((line, index) => ({ ...line, text: texts[index] ?? line.text }))
+}

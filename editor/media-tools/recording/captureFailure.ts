@@ -1,0 +1,23 @@
+import { messageOf } from '../../services/messageOf'
+import type { RecordingMode } from './recordingModes'
+
+export const reasonOf = (error: unknown): string => messageOf(error, 'unknown error')
+
+/** The browser's own words for these say little to a person. */
+function deviceReason(error: unknown, mode: RecordingMode): string {
+  const devices = mode === 'camera' ? 'a camera and a microphone' : 'a microphone'
+  const name = error instanceof Error ? error.name : ''
+  if (name === 'NotFoundError') return `this needs ${devices}. Connect what is missing, then try again.`
+  if (name === 'NotReadableError') return 'another program is using the camera or microphone.'
+  return reasonOf(error)
+}
+
+/** What to tell about a capture that did not open. */
+export function failureSentence(error: unknown, mode: RecordingMode): string {
+  const isRefused = error instanceof Error && error.name === 'NotAllowedError'
+  const isOfScreen = mode === 'screen' || mode === 'device'
+  if (!isRefused) return `Could not start: ${isOfScreen ? reasonOf(error) : deviceReason(error, mode)}`
+  return isOfScreen
+    ? 'Screen recording was declined. On macOS, allow it in System Settings → Privacy & Security → Screen & System Audio Recording.'
+    : 'Enable camera / microphone to record.'
+}

@@ -1,0 +1,58 @@
+export type RecordingMode = 'camera' | 'screen' | 'audio' | 'device'
+export type TakeKind = 'audio' | 'video'
+
+export interface ModeFacts {
+  label: string
+  icon: string
+  kind: TakeKind
+  /** Begins the name of the file. */
+  fileStem: string
+}
+
+export const RECORDING_MODES: Record<RecordingMode, ModeFacts> = {
+  camera: { label: 'Camera + Mic', icon: 'mdi-video-outline', kind: 'video', fileStem: 'camera' },
+  screen: { label: 'Screen', icon: 'mdi-monitor', kind: 'video', fileStem: 'screen' },
+  audio: { label: 'Voiceover', icon: 'mdi-microphone', kind: 'audio', fileStem: 'voiceover' },
+  device: { label: 'Device audio', icon: 'mdi-volume-high', kind: 'audio', fileStem: 'device-audio' },
+}
+
+export interface RecorderSettings {
+  mode: RecordingMode
+  /** Device ids; empty for the system's default. */
+  cameraId: string
+  microphoneId: string
+  /** A screen or window of our own picker. */
+  sourceId: string | null
+  withDeviceAudio: boolean
+  withMicrophone: boolean
+  /** Height of the camera's picture in pixels. */
+  resolution: number
+  frameRate: number
+  sampleRate: number
+  channels: number
+  echoCancellation: boolean
+  noiseSuppression: boolean
+  autoGain: boolean
+  countdown: boolean
+}
+
+/** Whether a microphone is part of what is recorded. */
+export const usesMicrophone = ({ mode, withMicrophone }: RecorderSettings): boolean =>
+  mode === 'screen' ? withMicrophone : mode !== 'device'
+
+export const firstSettings = (): RecorderSettings => ({
+  mode: 'camera',
+  cameraId: '',
+  microphoneId: '',
+  sourceId: null,
+  withDeviceAudio: true,
+  withMicrophone: true,
+  resolution: 1080,
+  frameRate: 30,
+  sampleRate: 48000,
+  channels: 2,
+  echoCancellation: true,
+  noiseSuppression: true,
+  autoGain: true,
+  countdown: true,
+})

@@ -1,0 +1,99 @@
+import { makeId } from '../../model/media'
+import { copyOf } from '../../model/store/copies'
+import type { CompositionStore } from '../../model/store'
+import type { EditorClip, VoiceBlock, VoiceScriptLine } from '../../model/types'
+import type { ApiResponse } from '../../services/apiResponse'
+import { messageOf } from '../../services/messageOf'
+import { askForResult, type MadeFile } from '../../services/project/awaitedResults'
+import { VideoEditorApi } from '../../services/videoEditorApi'
+
+const EMPTY = 'The voiceover came back empty'
+
+/** The script that the cloud writes from a brief, or from what a video shows; empty when it wrote none. */
+export async function writtenScript(
+  orgId: string,
+  { voice, durationMs }: EditorClip,
+  source: 'prompt' | 'video',
+  video: EditorClip | null,
+): Promise<VoiceScriptLine[]> {
+  const { data } = await VideoEditorApi.voiceoverScript(orgId, {
+    source,
+    prompt: voice?.prompt ?? '',
+    instruction: voice?.instruction ?? '',
+    ...(source === 'video' && { orgFileId: video?.orgFileId ?? '' }),
+    cast: voice?.cast ?? [],
+    targetMs: durationMs,
+  })
+  return (data?.lines ?? []).map(({ characterId, text, mode, startMs }) => ({
+    id: makeId('line'),
+    characterId,
+    text,
+    ...(mode && { mode }),
+    ...(startMs != null && { startMs }),
+  }))
+}
+
+interface Asked {
+  comp: CompositionStore
+  clip: EditorClip
+  orgId: string
+  /** This cloud can't speak a take in another voice: the take itself is cleaned. */
+  keepsOwnVoice: boolean
+}
+
+/**
+ * Has a voice block spoken. The sound finds the block by itself, so nobody has to wait here. Rejects with a text
+ * for people, which the block keeps too.
+ */
+export async function requestVoiceover({ comp, clip, orgId, keepsOwnVoice }: Asked): Promise<void> {
+  if (!clip.voice) return
+  const { id: clipId, durationMs, label } = clip
+  const block: SpokenBlock = { voice: copyOf(clip.voice), targetMs: durationMs, label }
+  comp.setVoiceState(clipId, { status: 'generating', error: undefined })
+  const speak = keepsOwnVoice ? cleanTake : speakTake
+  const ask = block.voice.source === 'recording' ? speak : speakScript
+  try {
+    await askForResult({ orgId, clipId, kind: 'voiceover' }, requestId => ask(orgId, block, requestId), EMPTY)
+  } catch (failure) {
+    const error = messageOf(failure, "Couldn't generate that voiceover.")
+    comp.setVoiceState(clipId, { status: 'error', error })
+    throw new Error(error, { cause: failure })
+  }
+}
+
+/** As it was when it was asked for. */
+interface SpokenBlock {
+  voice: VoiceBlock
+  targetMs: number
+  label?: string
+}
+
+async function speakScript(orgId: string, { voice, targetMs, label }: SpokenBlock, requestId: string) {
+  const { cast, script, fit } = voice
+  const body = { cast, script, targetMs, fit, label, requestId }
+  return fileIn(await VideoEditorApi.generateVoiceover(orgId, body))
+}
+
+async function speakTake(orgId: string, { voice, targetMs }: SpokenBlock, requestId: string) {
+  const { data } = await VideoEditorApi.restyleVoiceover(orgId, {
+    orgFileId: voice.recordingOrgFileId,
+    cleanup: voice.cleanup ?? 'natural',
+    character: voice.cast[0],
+    targetMs,
+    requestId,
+  })
+  return data?.result
+}
+
+async function cleanTake(orgId: string, { voice, label }: SpokenBlock, requestId: string) {
+  const orgFileId = voice.recordingOrgFileId ?? ''
+  return fileIn(
+    await VideoEditorApi.voiceCleanup(orgId, { orgFileId, strength: 'standard', label, requestId }),
+  )
+}
+
+/** What was made. A cloud that can't do it as asked says why in words that help. */
+function fileIn<Answer extends MadeFile>({ data, status, error }: ApiResponse<Answer>): Answer | null {
+  if (error && (status === 422 || status === 501)) throw new Error(error)
+  return data
+}

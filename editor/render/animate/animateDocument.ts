@@ -1,0 +1,90 @@
+import { FONT_CATALOG } from '../../model/text/fonts'
+
+export interface AnimateDocumentOptions {
+  /** As it was written: what belongs into the body, or a whole page. */
+  html: string
+  width: number
+  height: number
+  /** Where an asset lies; a token without an answer stays as it is. */
+  assetUrl(token: string): string | null | undefined
+  /** Runs when everything above it is there. */
+  script?: string
+}
+
+/** Families with a file of their own for bold text. */
+export const FONT_BOLD_FILES: Readonly<Record<string, string>> = {
+  EdInter: 'Inter-SemiBold.ttf',
+  EdMontserrat: 'Montserrat-Bold.ttf',
+  EdPoppins: 'Poppins-Bold.ttf',
+  EdRaleway: 'Raleway-Bold.ttf',
+  EdSpaceGrotesk: 'SpaceGrotesk-Bold.ttf',
+  EdLora: 'Lora-Bold.ttf',
+  EdCinzel: 'Cinzel-Bold.ttf',
+  EdDancing: 'DancingScript-Bold.ttf',
+  EdCaveat: 'Caveat-Bold.ttf',
+  EdCourier: 'CourierPrime-Bold.ttf',
+}
+
+/** "asset:" and the name that an asset has in the document. */
+export const ASSET_TOKENS = /asset:([a-z0-9][a-z0-9_-]{0,31})/g
+
+/** The document may draw and move; it can reach nobody. */
+const animateContentPolicy = [
+  "default-src 'none'",
+  "style-src 'unsafe-inline'",
+  "script-src 'unsafe-inline'",
+  'img-src * data: blob: tovu-local: tovu-animate:',
+  'media-src * data: blob: tovu-local: tovu-animate:',
+  'font-src * data:',
+  "connect-src 'none'",
+  "frame-src 'none'",
+  "object-src 'none'",
+].join('; ')
+
+/** A whole, sealed page of exactly the block's size. */
+export function buildAnimateDocument(options: AnimateDocumentOptions): string {
+  const { width, height, assetUrl, script } = options
+  const body = extractBodyHtml(options.html).replace(
+    ASSET_TOKENS,
+    (text, token: string) => assetUrl(token) ?? text,
+  )
+  return `<!doctype html>
+<html><head><meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${animateContentPolicy}">
+<style>
+${animateFontFaces(body)}
+html, body { margin: 0; padding: 0; width: ${width}px; height: ${height}px; overflow: hidden; background: transparent }
+body { position: relative; font-family: EdInter, system-ui, sans-serif; color: #fff; -webkit-font-smoothing: antialiased }
+*, ::before, ::after { box-sizing: border-box }
+video, img { display: block }
+</style>
+</head><body>
+${body}
+${script ? `<script>${script}</script>` : ''}
+</body></html>`
+}
+
+/** Of a whole page, what draws: its styles and scripts, and what its body holds. */
+export function extractBodyHtml(html: string): string {
+  const text = html.trim()
+  if (!/<(html|body)[\s>]/i.test(text)) return text
+  const head = /<head(?:\s[^>]*)?>([\s\S]*?)<\/head\s*>/i.exec(text)
+  const kept = head?.[1]?.match(/<(style|script)[\s>][\s\S]*?<\/\1\s*>/gi) ?? []
+  const body = /<body(?:\s[^>]*)?>([\s\S]*?)(?:<\/body\s*>|$)/i.exec(text)
+  const withoutHead = head ? text.replace(head[0], '') : text
+  const content = body?.[1] ?? withoutHead.replace(/<\/?(html|head|body)(\s[^>]*)?>|<!doctype[^>]*>/gi, '')
+  return `${kept.join('\n')}\n${content}`.trim()
+}
+
+function animateFontFaces(body: string): string {
+  return FONT_CATALOG.filter(({ css }) => css === 'EdInter' || body.includes(css))
+    .flatMap(({ css, file }) => {
+      const bold = FONT_BOLD_FILES[css]
+      return [fontFace(css, file, 400), ...(bold ? [fontFace(css, bold, 700)] : [])]
+    })
+    .join('\n')
+}
+
+/** Text waits for its typeface, so that no frame shows it in another one. */
+const fontFace = (family: string, file: string, weight: number) =>
+  `@font-face { font-family: '${family}'; src: url('fonts/${file}') format('truetype'); font-weight: ${weight}; font-display: block }`

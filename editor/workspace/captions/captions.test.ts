@@ -1,0 +1,107 @@
+import { expect, test, vi } from 'vitest'
+import { captionLookByKey } from '../../model/text/captionLooks'
+import type { EditorProps } from '../editorContract'
+import { editorWith, video } from '../testing/openEditor'
+import { useCaptions } from './useCaptions'
+import { useTidying } from './useTidying'
+
+const segments = [
+  { startMs: 0, endMs: 900, text: 'hello', words: [{ text: 'hello', startMs: 100, endMs: 800 }] },
+  { startMs: 900, endMs: 2000, text: 'friend' },
+]
+const look = captionLookByKey('classic')
+
+function talkingProject(given: EditorProps = {}) {
+  const generateCaptions = vi.fn().mockResolvedValue({ segments, words: [], language: 'en' })
+  const opened = editorWith({ generateCaptions, ...given })
+  opened.comp.init([video('talk', 5000)])
+  opened.comp.selectClip(opened.comp.composition.clips[0]?.id ?? null)
+  const captions = opened.run(() => useCaptions(opened.editor))
+  const tidying = opened.run(() => useTidying(opened.editor, () => Promise.resolve()))
+  return { ...opened, captions, tidying, generateCaptions }
+}
+
+const spanish = { es: ['hola'] }
+test.each([
+  {
+    languages: ['es', 'en'],
+    translations: spanish,
+    shown: 'es',
+    sets: ['es', 'en'],
+    says: '2 captions in 2 lang',
+  },
+  { languages: ['en'], translations: null, shown: 'en', sets: ['en'], says: '✍️ 2 captions — edit any' },
+  { languages: ['en', 'es'], translations: null, shown: 'en', sets: ['en'], says: 'none in Spanish' },
+  { languages: ['es'], translations: null, shown: 'en', sets: ['en'], says: 'none in Spanish' },
+])('$languages asked for, $sets written', async ({ languages, translations, shown, sets, says }) => {
+  const translateCaptions = () => Promise.resolve(translations)
+  const { comp, captions, toasts } = talkingProject({ translateCaptions })
+  captions.isOpen.value = true
+  await captions.generateCaptionTracks({ scope: 'all', languages, look })
+  expect(comp.captionState).toMatchObject({ active: shown, languages: sets })
+  expect(toasts.at(-1)).toContain(says)
+  expect(captions.isOpen.value).toBe(false)
+  if (shown === 'es') {
+    expect(comp.getCaptionSegments().map(({ text }) => text)).toEqual(['hola', 'friend'])
+  }
+})
+
+test('a run that fails says so in the dialog, and a part is asked for by its times', async () => {
+  const { comp, captions, generateCaptions } = talkingProject()
+  const generate = () => captions.generateCaptionTracks({ scope: 'selected', languages: ['en'], look })
+  generateCaptions.mockResolvedValueOnce(null)
+  await generate()
+  expect(captions.error.value).toBe('Couldn’t generate captions — try again.')
+  generateCaptions.mockResolvedValueOnce({ segments: [], words: [], reason: 'pocketsphinx is missing.' })
+  await generate()
+  expect(captions.error.value).toBe('pocketsphinx is missing.')
+  expect(comp.captionState.hasCaptions).toBe(false)
+  expect(generateCaptions.mock.lastCall?.[0]).toMatchObject({ rangeStartMs: 0, rangeEndMs: 5000 })
+})
+
+test('pauses are cut in one step, and silence is not listened to', async () => {
+  const { comp, tidying, toasts, generateCaptions } = talkingProject()
+  tidying.applyTidyCuts([
+    { startMs: 0, endMs: 1200 },
+    { startMs: 3000, endMs: 3900 },
+  ])
+  expect(toasts.at(-1)).toBe('🧹 2 cuts — 2.1s shorter. Undo anytime (Ctrl+Z)')
+  comp.undo()
+  expect(comp.durationMs).toBe(5000)
+  tidying.applyTidyCuts([{ startMs: 0, endMs: 30 }])
+  expect(toasts.at(-1)).toBe('Nothing to remove on the main track')
+
+  for (const { id } of comp.composition.clips) comp.updateClip(id, { muted: true })
+  await tidying.analyseAudioForTidy()
+  expect(tidying.error.value).toContain('Add a clip with sound first')
+  expect(generateCaptions).not.toHaveBeenCalled()
+})
+
+test('what a closed project still waits for does not hold up the next one', async () => {
+  const { editor, captions, tidying, generateCaptions } = talkingProject()
+  let project = 1
+  editor.projectMark = () => {
+    const mark = project
+    return () => mark === project
+  }
+  const lateAnswers: (() => void)[] = []
+  generateCaptions.mockImplementation(
+    () => new Promise((_, reject) => lateAnswers.push(() => reject(new Error('too late')))),
+  )
+  const begin = () => [
+    captions.generateCaptionTracks({ scope: 'all', languages: ['en'], look }),
+    tidying.analyseAudioForTidy(),
+  ]
+  const runs = begin()
+  project++
+  captions.close()
+  tidying.close()
+  expect([captions.busy.value, tidying.busy.value]).toEqual([false, false])
+
+  void begin()
+  expect(generateCaptions).toHaveBeenCalledTimes(4)
+  lateAnswers.slice(0, 2).forEach(answer => answer())
+  await Promise.all(runs)
+  expect([captions.busy.value, tidying.busy.value]).toEqual([true, true])
+  expect([captions.error.value, tidying.error.value]).toEqual(['', ''])
+})

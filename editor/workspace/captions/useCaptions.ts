@@ -1,0 +1,156 @@
+import { computed, ref, shallowRef } from 'vue'
+import { captionLanguageLabel } from '../../media-tools/captions/captionLanguages'
+import type { CaptionRequest } from '../../media-tools/captions/EditorCaptionDialog.vue'
+import { translated } from '../../media-tools/captions/exportedCaptions'
+import { countText } from '../../model/countText'
+import type { CaptionsByLanguage, CaptionSegment } from '../../model/store/captionSegments'
+import type { CaptionLook } from '../../model/text/captionLooks'
+import { ensureFontLoaded } from '../../model/text/fonts'
+import type { CaptionAbilities } from '../../services/videoEditorRecords'
+import type { EditorContext } from '../editorContext'
+
+export type EditorCaptions = ReturnType<typeof useCaptions>
+
+/** Automatic captions of the open project: made, restyled, shown in one language or another, and written to files. */
+export function useCaptions(editor: EditorContext) {
+  const { comp, props, showToast } = editor
+  const isOpen = ref(false)
+  /** The dialogs keep their settings, so they stay from the first opening on. */
+  const isWanted = ref(false)
+  const isExporting = ref(false)
+  const busy = ref(false)
+  const error = ref('')
+  /** How much is done, in percent; 0 while that isn't known. */
+  const percent = ref(0)
+  const abilities = shallowRef<CaptionAbilities | null>(null)
+
+  const selection = computed(() => {
+    const range = comp.selectionRange()
+    return range ? { startMs: range.startMs, endMs: range.endMs, count: range.clips.length } : null
+  })
+
+  async function learnAbilities(): Promise<void> {
+    abilities.value = (await props.captionAbilities?.()) ?? null
+  }
+
+  async function generateCaptionTracks({ scope, languages, look }: CaptionRequest): Promise<void> {
+    if (!props.generateCaptions || busy.value) return
+    const isStillOpen = editor.projectMark()
+    busy.value = true
+    error.value = ''
+    const stopWatching = watchProgress()
+    try {
+      const range = scope === 'selected' ? selection.value : null
+      const answer = await props.generateCaptions({
+        ...comp.exportPayload(),
+        ...(range && { rangeStartMs: range.startMs, rangeEndMs: range.endMs }),
+      })
+      if (!isStillOpen()) return
+      if (!answer) throw new Error('no answer')
+      const { segments, language: spoken = 'en' } = answer
+      if (segments.length === 0) {
+        error.value = answer.reason || 'No speech found in that audio.'
+        return
+      }
+      const { sets, lacking } = await captionSets(segments, spoken, languages)
+      await loadFonts(look)
+      if (!isStillOpen()) return
+      const [active = spoken] = Object.keys(sets)
+      const count = comp.setCaptionLanguages(sets, active, look)
+      isOpen.value = false
+      tell(count, Object.keys(sets).length, lacking)
+    } catch {
+      if (isStillOpen()) error.value = 'Couldn’t generate captions — try again.'
+    } finally {
+      stopWatching()
+      if (isStillOpen()) busy.value = false
+    }
+  }
+
+  /** Only the cloud of this computer tells how far it is. */
+  function watchProgress(): () => void {
+    percent.value = 0
+    if (!abilities.value) return () => {}
+    const timer = setInterval(async () => {
+      const share = await props.captionProgress?.()
+      if (share) percent.value = Math.round(100 * share)
+    }, 1000)
+    return () => clearInterval(timer)
+  }
+
+  /** Lines for each chosen language. One that could not be had is left out: other words under its name would be a lie. */
+  async function captionSets(segments: CaptionSegment[], spoken: string, languages: string[]) {
+    const chosen = languages.length > 0 ? languages : [spoken]
+    const targets = chosen
+      .filter(code => code !== spoken)
+      .map(code => ({ code, label: captionLanguageLabel(code) }))
+    const translations = (targets.length > 0 && (await props.translateCaptions?.(segments, targets))) || {}
+    const withoutWords = segments.map(({ startMs, endMs, text }) => ({ startMs, endMs, text }))
+
+    const sets: CaptionsByLanguage = {}
+    for (const code of chosen) {
+      const texts = translations[code]
+      if (code === spoken) sets[code] = segments
+      else if (texts?.length) sets[code] = translated(withoutWords, texts)
+    }
+    const lacking = targets.filter(({ code }) => !sets[code]).map(({ label }) => label)
+    if (Object.keys(sets).length === 0) sets[spoken] = segments
+    return { sets, lacking }
+  }
+
+  function tell(count: number, languages: number, lacking: string[]): void {
+    if (lacking.length > 0) {
+      const names = lacking.join(', ')
+      return showToast(
+        `${countText(count, 'caption')} written, but none in ${names}: translating failed`,
+        'warning',
+      )
+    }
+    const where = languages > 1 ? ` in ${languages} languages` : ''
+    showToast(`✍️ ${countText(count, 'caption')}${where} — edit any, or switch language`)
+  }
+
+  /** Moving words are laid out by the widths of their letters. */
+  async function loadFonts({ style, fontKey }: CaptionLook): Promise<void> {
+    if (style !== 'classic') await ensureFontLoaded(fontKey)
+  }
+
+  async function restyleCaptions(look: CaptionLook): Promise<void> {
+    const isStillOpen = editor.projectMark()
+    await loadFonts(look)
+    if (!isStillOpen()) return
+    const count = comp.setCaptionStyle(look)
+    isOpen.value = false
+    if (count > 0) showToast(`🎨 ${countText(count, 'caption')} restyled`)
+  }
+
+  return {
+    isOpen,
+    isWanted,
+    isExporting,
+    busy,
+    error,
+    percent,
+    abilities,
+    selection,
+    learnAbilities,
+    generateCaptionTracks,
+    restyleCaptions,
+    openDialog(): void {
+      isWanted.value = isOpen.value = true
+      void learnAbilities()
+    },
+    openExport(): void {
+      isWanted.value = isExporting.value = true
+      void learnAbilities()
+    },
+    showCaptionLanguage(code: string): void {
+      if (comp.switchCaptionLang(code)) showToast(`Showing ${captionLanguageLabel(code)} captions`)
+    },
+    /** What is under way belongs to the project that closes: the next one can begin its own. */
+    close(): void {
+      isOpen.value = isExporting.value = busy.value = false
+      error.value = ''
+    },
+  }
+}

@@ -1,0 +1,71 @@
+import { ref, shallowRef } from 'vue'
+import type { TidyAnalysis } from '../../media-tools/tidy/tidyCuts'
+import { countText } from '../../model/countText'
+import { lengthLabel } from '../../model/time'
+import { withCommand } from '../../services/keyNames'
+import type { EditorContext } from '../editorContext'
+
+export type EditorTidying = ReturnType<typeof useTidying>
+
+const FAILED = 'Couldn’t analyze the audio — try again.'
+
+/** Cutting pauses and filler words out of what is said. */
+export function useTidying(editor: EditorContext, learnAbilities: () => Promise<void>) {
+  const { comp, props, showToast } = editor
+  const isOpen = ref(false)
+  const isWanted = ref(false)
+  const busy = ref(false)
+  const error = ref('')
+  const analysis = shallowRef<TidyAnalysis | null>(null)
+
+  async function analyseAudioForTidy(): Promise<void> {
+    if (!props.generateCaptions || busy.value) return
+    const isStillOpen = editor.projectMark()
+    error.value = ''
+    const payload = comp.tidyAnalysisPayload()
+    if (!payload) {
+      error.value = 'Add a clip with sound first — there’s nothing to listen to yet.'
+      return
+    }
+    busy.value = true
+    const answer = await props.generateCaptions({ ...payload, purpose: 'tidy' }).catch(() => null)
+    if (!isStillOpen()) return
+    busy.value = false
+    if (!answer || (answer.words.length === 0 && answer.reason)) {
+      error.value = answer?.reason || FAILED
+      return
+    }
+    const { words, analyzedStartMs = 0, analyzedEndMs = comp.durationMs } = answer
+    analysis.value = { words, analyzedStartMs, analyzedEndMs }
+  }
+
+  return {
+    isOpen,
+    isWanted,
+    busy,
+    error,
+    analysis,
+    analyseAudioForTidy,
+    openTidyDialog(): void {
+      isWanted.value = isOpen.value = true
+      analysis.value = null
+      void learnAbilities()
+      void analyseAudioForTidy()
+    },
+    applyTidyCuts(ranges: { startMs: number; endMs: number }[]): void {
+      const removed = comp.removeRanges(ranges)
+      isOpen.value = false
+      if (!removed) return showToast('Nothing to remove on the main track', 'warning')
+      const { cuts, removedMs } = removed
+      showToast(
+        `🧹 ${countText(cuts, 'cut')} — ${lengthLabel(removedMs)} shorter. Undo anytime (${withCommand('Z')})`,
+      )
+    },
+    /** As with captions, the next project waits for nothing. */
+    close(): void {
+      isOpen.value = busy.value = false
+      error.value = ''
+      analysis.value = null
+    },
+  }
+}

@@ -1,0 +1,26 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { runFfmpeg } from '../media/startFfmpeg'
+import type { AppWindow } from '../platform/types'
+import type { LocalMedia } from './localMedia'
+import { mediaLookAnswers } from './mediaLook'
+import { temporaryFolder } from './testing/temporary'
+
+test('a film is described by its length and pictures, and what is none by nothing', async () => {
+  const folder = await temporaryFolder()
+  const film = join(folder, 'film.avi')
+  const inputs = [{ generated: 'testsrc=size=64x48:duration=2' }]
+  await runFfmpeg('ffmpeg', { inputs, output: ['-c:v', 'mpeg4', film] })
+  await writeFile(join(folder, 'empty.mp4'), '')
+  await writeFile(join(folder, 'noise.mp4'), 'noise'.repeat(999))
+  const media = { pathForUrl: (url: string) => join(folder, url) } as LocalMedia
+  const answers = mediaLookAnswers(media, () => 'ffmpeg')
+  const look = (name: string) => answers['tovu:look-into-media']({} as AppWindow, name, 3)
+
+  const [found, ...others] = await Promise.all(['film.avi', 'empty.mp4', 'noise.mp4'].map(look))
+  expect(found?.durationMs).toBeCloseTo(2000, -2)
+  expect(new Set(found?.frames).size).toBe(3)
+  expect(found?.frames[0]).toMatch(/^data:image\/jpeg;base64,\/9j/)
+  expect(others).toEqual([null, null])
+})
