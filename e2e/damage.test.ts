@@ -33,11 +33,12 @@ test('projects of a cloud that is gone are brought back from this device', async
 
 test('a project whose copy in the cloud is damaged goes on from the one on this device', async () => {
   const app = await withOneTitle()
+  await app.quit()
   const kept = join(app.dataDir, 'cloud/files/kept')
   expect(await readdir(kept)).not.toEqual([])
   await rm(kept, { recursive: true })
   await mkdir(kept)
-  const { page } = app
+  const { page } = await app.restart()
   await tile(page).dblclick()
   await page.getByTestId('veh-damaged-open').click()
   await clips(page).waitFor()
