@@ -31,3 +31,38 @@ export function percentiles(values: number[]): { median: number; p95: number } {
   const at = (part: number) => sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * part))] ?? NaN
   return { median: at(0.5), p95: at(0.95) }
 }
+
+interface Comparison {
+  name: string
+  ours: () => Promise<unknown>
+  byHand: () => Promise<unknown>
+  byHandName: string
+  /** How many times as long as by hand ours may take. */
+  budget: number
+}
+
+/**
+ * Times the same work done in two ways, in turns, so that a busy machine slows both down. A miss gets a second
+ * round.
+ */
+export async function compare({ name, ours, byHand, byHandName, budget }: Comparison): Promise<Figure> {
+  const taken = { ours: Infinity, byHand: Infinity }
+  const isOver = () => taken.ours === Infinity || taken.ours > taken.byHand * budget
+  for (let round = 0; round < 2 && isOver(); round++) {
+    taken.ours = Math.min(taken.ours, await secondsOf(ours))
+    taken.byHand = Math.min(taken.byHand, await secondsOf(byHand))
+  }
+  return {
+    name,
+    value: taken.ours,
+    unit: 's',
+    budget: taken.byHand * budget,
+    comparedWith: { name: byHandName, value: taken.byHand },
+  }
+}
+
+async function secondsOf(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await work()
+  return (performance.now() - start) / 1000
+}

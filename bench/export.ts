@@ -10,13 +10,12 @@ import { h264Encoder, videoCodecArgs } from '../shell/render/codecs'
 import { ffmpeg, runFfmpeg } from '../shell/render/testing/media'
 import { jobsIn, planOf as plainPlan } from '../shell/render/testing/plans'
 import { bundle } from '../shell/testing/bundle'
-import type { Bench, Figure } from './bench'
+import { compare, type Bench, type Figure } from './bench'
 import { planOf } from './render'
 
 const fps = 25
 const clipS = 6
 const names = ['a', 'b', 'c', 'd', 'e', 'f']
-const rounds = 2
 
 async function makeFilms(folder: string): Promise<Record<string, string>> {
   const films: Record<string, string> = {}
@@ -75,25 +74,13 @@ async function wholeExport(folder: string): Promise<Figure> {
     ...['-c:a', 'aac', '-b:a', '192k', '-movflags', '+faststart', join(folder, 'by-hand.mp4')],
   ]
   const jobs = jobsIn(folder, films)
-  const taken = { ours: Infinity, byHand: Infinity }
-  // Taken in turns, so that a busy machine slows both down.
-  for (let round = 0; round < rounds; round++) {
-    taken.ours = Math.min(taken.ours, await secondsOf(() => jobs.runLocalRenderPlan(structuredClone(plan))))
-    taken.byHand = Math.min(taken.byHand, await secondsOf(() => runFfmpeg(...byHand)))
-  }
-  return {
+  return compare({
     name: `whole export, ${names.length * clipS} s of 1080p with sound`,
-    value: taken.ours,
-    unit: 's',
-    budget: taken.byHand * 1.02,
-    comparedWith: { name: 'one FFmpeg command by hand', value: taken.byHand },
-  }
-}
-
-async function secondsOf(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return (performance.now() - start) / 1000
+    ours: () => jobs.runLocalRenderPlan(structuredClone(plan)),
+    byHand: () => runFfmpeg(...byHand),
+    byHandName: 'one FFmpeg command by hand',
+    budget: 1.02,
+  })
 }
 
 /** What the shell's side of an hour-long export holds in memory; the picture is small so that it ends soon. */

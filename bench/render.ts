@@ -11,12 +11,11 @@ import { madeFootage } from '../editor/render/testing/runPlan'
 import { h264Encoder, videoCodecArgs } from '../shell/render/codecs'
 import { ffmpeg, runFfmpeg } from '../shell/render/testing/media'
 import { jobsIn } from '../shell/render/testing/plans'
-import type { Bench, Figure } from './bench'
+import { compare, type Bench, type Figure } from './bench'
 
 const CLIPS = 6
 const CLIP_S = 5
 const FILM_S = 12
-const ROUNDS = 2
 
 const film = (i: number) =>
   madeFootage(`bench-1080p-${i}.mp4`, [
@@ -139,13 +138,7 @@ export function planOf(composition: EditorComposition, excludeAudio = true): Ren
   return plan
 }
 
-async function secondsOf(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return (performance.now() - start) / 1000
-}
-
-interface Comparison {
+interface Film {
   name: string
   composition: EditorComposition
   byHand: (folder: string) => string[]
@@ -154,7 +147,7 @@ interface Comparison {
 }
 
 /** From the plan to the finished file, beside a command that ends in the same way. */
-async function compare({ name, composition, byHand, byHandName, budget }: Comparison): Promise<Figure> {
+async function renderFilm({ name, composition, byHand, byHandName, budget }: Film): Promise<Figure> {
   const folder = mkdtempSync(join(tmpdir(), 'tovu-bench-'))
   try {
     const plan = planOf(composition)
@@ -162,19 +155,13 @@ async function compare({ name, composition, byHand, byHandName, budget }: Compar
     const jobs = jobsIn(folder, Object.fromEntries(films) as Record<string, string>)
     const codec = videoCodecArgs('mp4', plan.videoBitrate, await h264Encoder(ffmpeg))
     const command = [...byHand(folder), ...codec, join(folder, 'by-hand.mp4')]
-    const taken = { ours: Infinity, byHand: Infinity }
-    // Taken in turns, so that a busy machine slows both down.
-    for (let round = 0; round < ROUNDS; round++) {
-      taken.ours = Math.min(taken.ours, await secondsOf(() => jobs.runLocalRenderPlan(structuredClone(plan))))
-      taken.byHand = Math.min(taken.byHand, await secondsOf(() => runFfmpeg(...command)))
-    }
-    return {
+    return await compare({
       name,
-      value: taken.ours,
-      unit: 's',
-      budget: taken.byHand * budget,
-      comparedWith: { name: byHandName, value: taken.byHand },
-    }
+      ours: () => jobs.runLocalRenderPlan(structuredClone(plan)),
+      byHand: () => runFfmpeg(...command),
+      byHandName,
+      budget,
+    })
   } finally {
     rmSync(folder, { recursive: true })
   }
@@ -184,14 +171,14 @@ export const benches: Bench[] = [
   {
     name: 'render',
     run: async () => [
-      await compare({
+      await renderFilm({
         name: '30 s of 1080p, title and cross-fade',
         composition: titledFilm(),
         byHand: titledByHand,
         byHandName: 'one FFmpeg command by hand',
         budget: 0.8,
       }),
-      await compare({
+      await renderFilm({
         name: `${CUTS} cuts, ${CUTS / 5} transitions, ${CUTS / 4} titles`,
         composition: livelyFilm(),
         byHand: joinByHand,
