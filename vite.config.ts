@@ -9,7 +9,7 @@ export default defineConfig({
   plugins: [vue(), vuetify()],
   build: {
     outDir: '../dist/page',
-    emptyOutDir: true,
+    emptyOutDir: false, // bin/build.js clears it
     target: 'chrome120',
     chunkSizeWarningLimit: 4000,
     rolldownOptions: { checks: { pluginTimings: false } },

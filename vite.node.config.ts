@@ -1,8 +1,12 @@
 import { defineConfig } from 'vite'
 
-/** The two processes beside the browser. Packages stay outside the bundles and load from node_modules. */
+/**
+ * The two processes beside the browser. Packages are part of the bundles, since reading hundreds of small files
+ * holds up the start; those that bring binary files of their own load from node_modules.
+ */
 export default defineConfig({
   publicDir: false,
+  ssr: { noExternal: true, external: ['better-sqlite3', '@echogarden/rnnoise-wasm'] },
   build: {
     ssr: true,
     outDir: 'dist/node',

@@ -11,10 +11,11 @@ export const benches: Bench[] = [{ name: 'timeline: 1,000 clips on 10 layers', r
 
 const FRAMES = 60
 const FRAMES_AT_ONCE = 5
-/** Long enough for everything to be drawn after a change of zoom. */
-const REST_MS = 1500
+/** At rest, the page is at work for less than a fifth of so long. */
+const REST_MS = 1000
 const VIEWS = [
   { notches: 0, shown: 'all in view' },
+  { notches: 6, shown: 'two minutes in view' },
   { notches: 10, shown: 'a minute in view' },
   { notches: 25, shown: 'a few clips in view' },
 ]
@@ -98,9 +99,30 @@ async function inWindow<T>(app: ReturnType<typeof launchApp>, work: (page: Page)
 async function measure(page: Page): Promise<Figure[]> {
   await page.setViewportSize({ width: 1920, height: 1700 }) // all layers are in view
   await page.locator('.etl-clip').first().waitFor()
-  await page.getByTestId('etl-ready').waitFor({ state: 'detached', timeout: 180_000 })
   const spentMs = await processorTime(page)
   const figures: Figure[] = []
+
+  /** Otherwise pictures and waveforms that are still being drawn would count as part of a gesture. */
+  async function untilAtRest(): Promise<void> {
+    for (let workMs = Infinity; workMs > REST_MS / 5;) {
+      const before = await spentMs('TaskDuration')
+      await page.waitForTimeout(REST_MS)
+      workMs = (await spentMs('TaskDuration')) - before
+    }
+  }
+
+  /** From all in view, by turns of the wheel. Answers a point on the main layer. */
+  async function zoomTo(notches: number): Promise<{ x: number; y: number }> {
+    await page.getByTestId('etl-fit').click()
+    const lane = await page.getByTestId('etl-lane-video-main').boundingBox()
+    const at = { x: 900, y: (lane?.y ?? 0) + 40 }
+    await page.mouse.move(at.x, at.y)
+    await page.keyboard.down('Control')
+    for (let i = 0; i < notches; i++) await page.mouse.wheel(0, -100)
+    await page.keyboard.up('Control')
+    await untilAtRest()
+    return at
+  }
 
   /** The gesture goes on in every frame, so that none is idle. */
   async function perFrame(name: string, gesture: (frame: number) => void): Promise<void> {
@@ -127,15 +149,7 @@ async function measure(page: Page): Promise<Figure[]> {
   }
 
   for (const { notches, shown } of VIEWS) {
-    await page.getByTestId('etl-fit').click()
-    const lane = await page.getByTestId('etl-lane-video-main').boundingBox()
-    const [x, y] = [900, (lane?.y ?? 0) + 40]
-    await page.mouse.move(x, y)
-    await page.keyboard.down('Control')
-    for (let i = 0; i < notches; i++) await page.mouse.wheel(0, -100)
-    await page.keyboard.up('Control')
-    await page.waitForTimeout(REST_MS)
-
+    await zoomTo(notches)
     await perFrame(`scrolling, ${shown}`, frame => {
       document.querySelector('.etl-scroll')?.scrollBy(frame % 30 < 15 ? 80 : -80, 0)
     })
@@ -143,7 +157,8 @@ async function measure(page: Page): Promise<Figure[]> {
       const wheel = { deltaY: frame % 30 < 15 ? 40 : -40, ctrlKey: true, cancelable: true }
       document.querySelector('.etl-scroll')?.dispatchEvent(new WheelEvent('wheel', wheel))
     })
-    await page.waitForTimeout(REST_MS)
+
+    const { x, y } = await zoomTo(notches)
     const middles = await page
       .getByTestId('etl-lane-video-main')
       .locator('.etl-clip')

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { root } from './setup.js'
 
@@ -12,6 +12,7 @@ const targets = [
     name: 'page',
     from: ['page', 'editor', 'bridge', 'fonts', 'vite.config.ts', 'package-lock.json'],
     command: [vite, 'build', '--logLevel', 'warn'],
+    done: clearOldAssets,
   },
   {
     name: 'node',
@@ -42,8 +43,19 @@ async function buildOne(target) {
   const child = spawn(process.execPath, target.command, { cwd: root, stdio: 'inherit' })
   const code = await new Promise(done => child.on('exit', done))
   if (code !== 0) throw new Error(`Building the ${target.name} failed.`)
+  target.done?.()
   mkdirSync(join(root, 'dist'), { recursive: true })
   writeFileSync(stampOf(target), startedAt.toISOString())
+}
+
+/** A window that is open loads parts of its own build when they are first used, so those stay for a day. */
+function clearOldAssets() {
+  const folder = join(root, 'dist/page/assets')
+  const oldest = Date.now() - 24 * 60 * 60 * 1000
+  for (const name of readdirSync(folder)) {
+    const file = join(folder, name)
+    if (statSync(file).mtimeMs < oldest) rmSync(file)
+  }
 }
 
 /** The latest change of a file or of anything below a folder; tests don't count. */

@@ -10,12 +10,12 @@ export interface AgentTool {
   billed: boolean
 }
 
-export interface AgentCatalogue {
+interface AgentCatalogue {
   tools: AgentTool[]
   instructions: string
 }
 
-export interface AgentCall {
+interface AgentCall {
   id: string
   name: string
   args: Record<string, unknown>
@@ -33,9 +33,9 @@ export interface SaveOutputRequest {
   source?: { url: string; headers?: Record<string, string> }
 }
 
-export type SaveOutputAnswer = { ok: true; path: string; sizeBytes: number } | Refused
+type SaveOutputAnswer = { ok: true; path: string; sizeBytes: number } | Refused
 
-export interface AgentEndpoint {
+interface AgentEndpoint {
   configPath: string
   bridgePath: string
   bridgeExists: boolean
@@ -61,7 +61,7 @@ export interface AgentClientSeen {
   at: number
 }
 
-export type AgentClientsAnswer =
+type AgentClientsAnswer =
   | { ok: true; clients: AgentClient[]; lastSeen: AgentClientSeen | null }
   | { ok: false; clients: []; error: string; lastSeen?: undefined }
 

@@ -51,7 +51,7 @@ export type AnimateRenderResult =
 export type AnimateFrameResult = { ok: true; dataUrl: string } | Refused
 
 /** A medium that only the page has. */
-export interface LentMedia {
+interface LentMedia {
   data: Uint8Array
   name: string
 }

@@ -22,7 +22,7 @@ export interface DiskSpace {
 }
 
 /** One changed key of the store; an empty value means the key was deleted. */
-export interface StoreChange {
+interface StoreChange {
   key: string
   value: string
 }

@@ -15,7 +15,7 @@ export interface CaptureChoice {
   systemAudio: boolean
 }
 
-export interface CaptureReadiness {
+interface CaptureReadiness {
   ok: boolean
   /** Whether the device's own sound will really come. */
   systemAudio: boolean

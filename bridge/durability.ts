@@ -45,7 +45,7 @@ export interface VaultWrite {
 }
 
 /** A line behind the copy, for what changed since it was written. The next copy takes such lines away. */
-export interface VaultAdd {
+interface VaultAdd {
   key: string
   line: string
 }

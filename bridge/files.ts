@@ -1,6 +1,6 @@
 import type { Ask, AskWithProgress } from './call'
 
-export interface SaveFileRequest {
+interface SaveFileRequest {
   suggestedName: string
   data: Uint8Array
   /** Without the dot. */

@@ -12,7 +12,7 @@ export interface LocalMediaFile {
 }
 
 /** `File` objects left with the bridge; the shell learns their paths from the browser. */
-export interface ParkedFiles {
+interface ParkedFiles {
   parked: string
 }
 

@@ -80,7 +80,7 @@ export type RenderPlanAnswer =
   | ({ ok: true; cancelled?: undefined; idle?: undefined } & RenderResult)
   | Refused
 
-export type AttachAnswer = RenderPlanAnswer | { ok: true; idle: true; cancelled?: undefined }
+type AttachAnswer = RenderPlanAnswer | { ok: true; idle: true; cancelled?: undefined }
 
 /** A render in one FFmpeg run, without pause or resume. */
 export interface LocalRenderJob {
@@ -101,9 +101,9 @@ export type LocalRenderInput =
   | { data: string; url?: undefined; label: string }
   | { url: string; data?: undefined; headers?: Record<string, string>; label: string }
 
-export type LocalRenderAnswer = { ok: true; path: string; sizeBytes: number } | Refused
+type LocalRenderAnswer = { ok: true; path: string; sizeBytes: number } | Refused
 
-export interface RenderProgress {
+interface RenderProgress {
   percent: number
   stage: string
 }

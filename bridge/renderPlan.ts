@@ -40,7 +40,7 @@ export type RenderAudioFormat = 'm4a' | 'mp3' | 'wav' | 'flac'
 
 export type RenderSource = RenderUrlSource | RenderPictureSource
 
-export interface RenderUrlSource {
+interface RenderUrlSource {
   /** `tovu-local://<grant id>`, or an http(s) address. */
   url: string
   /** Sent with every request for this source; kept in memory only, never written to disk. */
@@ -50,7 +50,7 @@ export interface RenderUrlSource {
   data?: undefined
 }
 
-export interface RenderPictureSource {
+interface RenderPictureSource {
   /** A PNG file as plain base64: no line breaks, no data-URL prefix. */
   data: string
   label: string

@@ -1,7 +1,7 @@
 import type { Ask, PageRect, Subscribe, Unsubscribe } from './call'
 
 /** A project file on its way between shell and page. */
-export interface ProjectFile {
+interface ProjectFile {
   name: string
   data: Uint8Array
 }
@@ -16,7 +16,7 @@ export interface CompareBrief {
   savedAtMs?: number
 }
 
-export interface PageCapture {
+interface PageCapture {
   /** A PNG. */
   dataUrl: string
   width: number

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { once } from 'node:events'
+import { on, once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -18,7 +18,7 @@ beforeAll(async () => {
   })
 })
 
-/** Starts the program as the launcher does and waits for its line. */
+/** Starts the program as the launcher does and waits for its two lines. */
 async function launch(folder: string) {
   const program = spawn(process.execPath, [join(outDir, 'main.js')], {
     stdio: ['pipe', 'pipe', 'ignore', 'ipc'],
@@ -26,8 +26,11 @@ async function launch(folder: string) {
   })
   onTestFinished(() => void program.kill('SIGKILL'))
   if (!program.stdout) throw new Error('no output')
-  const [line] = await once(createInterface(program.stdout), 'line')
-  const baseUrl = /^cloud ready (http:\/\/localhost:\d+\/api\/v1)$/.exec(line)?.[1]
+  const lines = on(createInterface(program.stdout), 'line')
+  const [address, baseUrl] = [await lines.next(), await lines.next()].map(
+    ({ value: [line] }) => /^cloud (?:at|ready) (http:\/\/localhost:\d+\/api\/v1)$/.exec(line)?.[1],
+  )
+  expect(address).toBe(baseUrl)
   const ask = async (question: string) => {
     program.send({ id: 'q', question })
     return (await once(program, 'message'))[0].answer

@@ -1,12 +1,17 @@
 import { join } from 'node:path'
-import { startCloud } from './server'
+import { apiBaseAt, holdPort } from './port'
 
 const preferredPort = 3333
 const { env, stdin } = process
 
+// The launcher goes on with the address while the rest is loaded.
+const port = await holdPort(Number(env.TOVU_CLOUD_PORT ?? preferredPort))
+console.log(`cloud at ${apiBaseAt(port.port)}`)
+const { startCloud } = await import('./server')
+
 const cloud = await startCloud({
   dataFolder: env.TOVU_CLOUD_DATA ?? 'tovu-cloud',
-  port: Number(env.TOVU_CLOUD_PORT ?? preferredPort),
+  port,
   quotaGb: env.TOVU_CLOUD_QUOTA_GB ? Number(env.TOVU_CLOUD_QUOTA_GB) : undefined,
   ffmpeg: env.TOVU_FFMPEG,
   listeningThread: join(import.meta.dirname, 'listeningThread.js'),

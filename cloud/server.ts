@@ -25,7 +25,7 @@ import { musicRoutes } from './media/musicRoutes'
 import { noticeOf } from './notice'
 import { openDatabase } from './openDatabase'
 import { Outbox } from './outbox'
-import { freePort } from './port'
+import { apiBaseAt, apiPath, holdPort, type HeldPort } from './port'
 import { projectRoutes } from './projects/projectRoutes'
 import { mayHear, realtimeRoutes } from './realtime'
 import { answerError, Refusal } from './refusal'
@@ -42,8 +42,8 @@ import { compileOnFirstUse } from './validateLater'
 export interface CloudOptions {
   /** Everything is kept here; made when missing. */
   dataFolder: string
-  /** 0 takes any free port; another number is taken when it is free. */
-  port: number
+  /** 0 takes any free port; another number is taken when it is free. One that is held already is taken over. */
+  port: number | HeldPort
   /** Allowance of each new workspace in GiB, default 100. */
   quotaGb?: number
   /** FFmpeg to run; default the one on the PATH. */
@@ -57,7 +57,7 @@ export interface CloudOptions {
   print?: (line: string) => void
 }
 
-export interface RunningCloud {
+interface RunningCloud {
   baseUrl: string
   /** For the launcher alone: who owns this machine, and their sign-in while no password is set. */
   owner(): MachineOwner | null
@@ -65,7 +65,6 @@ export interface RunningCloud {
   close(): Promise<void>
 }
 
-const apiPath = '/api/v1'
 const pageOrigin = 'http://app.localhost'
 const readableHeaders = [
   'ETag',
@@ -81,9 +80,10 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const cloud = openCloud(options)
   const app = await buildServer(cloud)
   const endSilentConnections = watchSilentConnections(app.server)
-  const port = await freePort(options.port)
+  const { port, release } = typeof options.port === 'number' ? await holdPort(options.port) : options.port
+  release()
   await app.listen({ port, host: 'localhost' })
-  cloud.baseUrl = `http://localhost:${port}${apiPath}`
+  cloud.baseUrl = apiBaseAt(port)
   const stopTidying = keepTidy(cloud)
   const endCopies = keepCopies(cloud, databaseIn(options.dataFolder))
   const close = async () => {

@@ -61,7 +61,7 @@ export const listOf = <T>(items: Shape<T>, max = 10_000): Shape<T[]> => ({
   maxItems: max,
 })
 
-export const orNull = <T>(shape: Shape<T>): Shape<T | null> => ({ anyOf: [shape, { type: 'null' }] })
+const orNull = <T>(shape: Shape<T>): Shape<T | null> => ({ anyOf: [shape, { type: 'null' }] })
 
 type Shapes = Record<string, Shape<unknown>>
 type Needed<R extends Shapes> = { [K in keyof R]: Passed<R[K]> }

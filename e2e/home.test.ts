@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
 import { cloudOf } from './cloud'
+import { newProject } from './project'
 
 const tile = (page: Page, name: string) => page.getByRole('option', { name, exact: true })
 const names = (page: Page) => page.locator('.tile b').allInnerTexts()
@@ -90,4 +91,24 @@ test('a long folder is scrolled, selected by keys and by a band', async () => {
   await page.mouse.up()
   await page.getByText('2 selected').waitFor()
   expect(await tile(page, 'Part 89').getAttribute('aria-selected')).toBe('true')
+})
+
+test('a first project, begun before the library stands, is in it afterwards', async () => {
+  const app = await startApp()
+  const { page } = app
+  const cloud = cloudOf(app)
+  const cache = 'tovu-mallo-library-cache'
+  await page.waitForFunction(async key => key in (await window.tovuShell.storeRead()), cache)
+  const { folders } = await cloud.ask<{ folders: { id: string }[] }>('GET', '~/folders?scope=org')
+  for (const { id } of folders) await cloud.ask('DELETE', `~/folders/${id}`)
+  await page.evaluate(key => window.tovuShell.storeWrite(key, ''), cache)
+  await page.route(/\/folders\?/, async route => {
+    const answer = await route.fetch()
+    await page.waitForTimeout(1500)
+    await route.fulfill({ response: answer })
+  })
+  await page.reload()
+  await newProject(page, 'Early')
+  await page.getByTestId('ave-close').click()
+  await tile(page, 'Early').waitFor()
 })

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
 
-export interface LaunchedApp {
+interface LaunchedApp {
   process: ChildProcess
   ended: Promise<void>
   /** The first window, once the application is ready. */
@@ -55,7 +55,7 @@ async function readyOf(child: ChildProcess): Promise<void> {
   })
 }
 
-async function connect(dataDir: string): Promise<Browser> {
+export async function connect(dataDir: string): Promise<Browser> {
   const [port] = (await readFile(join(dataDir, 'browser/DevToolsActivePort'), 'utf8')).split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, {
     noDefaults: true,

@@ -2,7 +2,7 @@ import { createServer, request as ask, type IncomingMessage, type ServerResponse
 import type { AddressInfo } from 'node:net'
 import { onTestFinished } from 'vitest'
 
-export interface TestJob {
+interface TestJob {
   id: string
   status: string
   progress?: number
@@ -17,7 +17,7 @@ export interface TestJob {
   outputSeconds?: number
 }
 
-export interface TestPost {
+interface TestPost {
   orgFileId: string
   destinations: { socialAccountId: string; title: string; description: string }[]
 }

@@ -9,6 +9,11 @@ import { createTovuShell } from '../bridge/tovuShell'
 import App from './App.vue'
 import { createInterface } from './vuetify'
 
+// Else the first words and icons appear after the boxes around them.
+for (const font of ['1em EdInter', 'bold 1em EdInter', '1em "Material Design Icons"']) {
+  void document.fonts.load(font).catch(() => {})
+}
+
 const host = window[pageHostName]
 if (!host) throw new Error('This page only works in a window of Tovu-Mallo.')
 window.tovuShell = createTovuShell(host)

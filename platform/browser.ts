@@ -31,6 +31,7 @@ const quietStart = [
   '--disable-sync',
   '--disable-background-networking',
   '--disable-component-update',
+  '--disable-features=BackgroundResourceFetch', // with it, scripts are parsed anew at every start
   '--enable-features=PulseaudioLoopbackForScreenShare', // a shared screen can bring its sound on Linux too
 ]
 /** Pages work at full rate while covered: an assistant may drive them there. */

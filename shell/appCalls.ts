@@ -15,7 +15,7 @@ const isOwnKey = (key: string) =>
 
 export function appAnswers(
   settings: Settings,
-  apiBase: string,
+  apiBase: string | Promise<string>,
   version: string,
   store: KeyValueStore,
   windows: Pick<EditorWindows, 'pushToOthers'>,

@@ -13,7 +13,7 @@ export async function prepareDataFolder(folder: string, freeBytes = freeBytesOf)
     await rm(probe)
   } catch (error) {
     const { code = '', message } = error as NodeJS.ErrnoException
-    if (code === 'ENOSPC' || code === 'EDQUOT') throw diskFull(folder)
+    if (isDiskFull(error)) throw diskFull(folder)
     if (['EACCES', 'EPERM', 'EROFS', 'ENOENT'].includes(code))
       throw new Error(
         `It may not write to its folder ${folder}. Give yourself the right to, or start it with TOVU_DATA_DIR set to another folder.`,
@@ -23,6 +23,9 @@ export async function prepareDataFolder(folder: string, freeBytes = freeBytesOf)
   }
   if ((await freeBytes(folder).catch(() => Infinity)) < leastFreeBytes) throw diskFull(folder)
 }
+
+export const isDiskFull = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT')
 
 const diskFull = (folder: string) =>
   new Error(`The disk that holds ${folder} is full. Free some space, then start Tovu-Mallo again.`)

@@ -2,12 +2,12 @@ import { createHash, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { runFfmpeg } from '../media/startFfmpeg'
 import { findOnPath } from '../platform/findBrowser'
+import { convertPicture } from './convertPicture'
 import { mimeFor } from './mediaTypes'
 import { runProgram } from './runProgram'
 
-export interface ServableFile {
+interface ServableFile {
   path: string
   mimeType: string
 }
@@ -83,8 +83,8 @@ export class ImagePreviews {
 async function decode(ffmpeg: string, source: string, output: string): Promise<boolean> {
   const tiles = ['-filter_complex', `[0:g:0]${widest}[o]`, '-map', '[o]', '-update', '1']
   const attempts = [
-    () => convert(ffmpeg, source, [...tiles, ...onePicture, output]),
-    () => convert(ffmpeg, source, [...onePicture, output]),
+    () => convertPicture(ffmpeg, source, [...tiles, ...onePicture, output]),
+    () => convertPicture(ffmpeg, source, [...onePicture, output]),
     () => convertThenScale(ffmpeg, source, output),
   ]
   for (const attempt of attempts) {
@@ -93,18 +93,13 @@ async function decode(ffmpeg: string, source: string, output: string): Promise<b
   return false
 }
 
-async function convert(ffmpeg: string, file: string, output: string[]): Promise<boolean> {
-  const { isDone } = await runFfmpeg(ffmpeg, { options: ['-y'], inputs: [{ file }], output })
-  return isDone
-}
-
 async function convertThenScale(ffmpeg: string, source: string, output: string): Promise<boolean> {
   const converter = findOnPath(['heif-convert', 'heif-dec'])
   if (!converter) return false
   const fullSize = output.replace(/\.jpg$/, '.full.jpg')
   try {
     if (!(await runProgram(converter, [source, fullSize]))) return false
-    return await convert(ffmpeg, fullSize, ['-vf', widest, ...onePicture, output])
+    return await convertPicture(ffmpeg, fullSize, ['-vf', widest, ...onePicture, output])
   } finally {
     await rm(fullSize, { force: true })
   }

@@ -30,3 +30,12 @@ test('a cloud that dies is back at its address, until it is stopped', async () =
   await cloud.stop()
   expect(await processId()).toBeNull()
 })
+
+test('a cloud that ends before it answers has failed to start', async () => {
+  const folder = await temporaryFolder()
+  const broken = `console.log('cloud at http://localhost:1/api/v1'); setTimeout(() => process.exit(3), 50)`
+  await writeFile(join(folder, 'cloud.cjs'), broken)
+  const cloud = await startLocalCloud(join(folder, 'cloud.cjs'), folder)
+  await expect(cloud.ready).rejects.toThrow('did not start (exit code 3)')
+  await cloud.stop()
+})

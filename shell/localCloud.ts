@@ -4,10 +4,13 @@ import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { LocalOwner, OwnerSignIn } from '../bridge/localOwner'
+import { deferred } from '../platform/deferred'
 
 export interface LocalCloud {
-  /** The API's base address. */
+  /** The API's base address, known before anyone answers there. */
   apiBase: string
+  /** Gives that address once the cloud answers; fails when it could not start. */
+  ready: Promise<string>
   /** Both wait while the cloud is being started again. */
   owner(): Promise<LocalOwner | null>
   signInOwner(): Promise<OwnerSignIn | null>
@@ -30,13 +33,15 @@ export async function startLocalCloud(
 ): Promise<LocalCloud> {
   const env = { ...process.env, TOVU_CLOUD_DATA: join(dataDir, 'cloud') }
   let running = run(program, env, localFile)
-  const apiBase = await running.ready
+  const { ready } = running
+  const apiBase = await running.address
 
   const again = { ...env, TOVU_CLOUD_PORT: new URL(apiBase).port }
   const stopping = new AbortController()
-  const kept = keepRunning()
+  const kept = ready.then(keepRunning, () => {})
   return {
     apiBase,
+    ready,
     owner: () => ask<LocalOwner>('owner'),
     signInOwner: () => ask<OwnerSignIn>('signInOwner'),
     stop() {
@@ -66,7 +71,6 @@ export async function startLocalCloud(
       await sleep(waitMs, undefined, { signal: stopping.signal }).catch(() => {})
       if (stopping.signal.aborted) return
       running = run(program, again, localFile)
-      running.ready.catch(() => {}) // its end tells as much
     }
   }
 }
@@ -88,18 +92,21 @@ function run(program: string, env: NodeJS.ProcessEnv, localFile: (grantId: strin
     child.once('exit', () => done())
     child.once('error', () => done())
   })
-  const ready = new Promise<string>((resolve, fail) => {
-    child.once('error', fail)
-    child.once('exit', code => fail(new Error(`The local cloud did not start (exit code ${code}).`)))
-    createInterface(child.stdout).on('line', line => {
-      const address = /^cloud ready (\S+)$/.exec(line)?.[1]
-      if (address) resolve(address)
-      else console.log(line)
-    })
+  const address = deferred<string>()
+  const ready = deferred<string>()
+  const fail = (error: Error) => [address, ready].forEach(({ reject }) => reject(error))
+  child.once('error', fail)
+  child.once('exit', code => fail(new Error(`The local cloud did not start (exit code ${code}).`)))
+  for (const { promise } of [address, ready]) promise.catch(() => {}) // nobody may be waiting
+  createInterface(child.stdout).on('line', line => {
+    const [, word, apiBase] = /^cloud (at|ready) (\S+)$/.exec(line) ?? []
+    if (!apiBase) return console.log(line)
+    address.resolve(apiBase)
+    if (word === 'ready') ready.resolve(apiBase)
   })
   /** Answers nothing when the process ends first. */
   async function ask(question: string): Promise<unknown> {
-    await ready
+    await ready.promise
     const id = crypto.randomUUID()
     return new Promise(resolve => {
       child.on('message', function hear(message: { id: string; answer: unknown }) {
@@ -111,5 +118,5 @@ function run(program: string, env: NodeJS.ProcessEnv, localFile: (grantId: strin
       child.send({ id, question }, error => error && resolve(undefined))
     })
   }
-  return { child, ready, ended, ask }
+  return { child, address: address.promise, ready: ready.promise, ended, ask }
 }

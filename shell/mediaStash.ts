@@ -36,7 +36,7 @@ export class MediaStash {
         await rm(own, { recursive: true, force: true })
         return { ok: false, reason: 'disk-full', freeBytes, neededBytes }
       }
-      const path = join(own, basename(name).replace(/[/\\]/g, '_') || 'media')
+      const path = join(own, nameInStash(name, 'media'))
       await pipeline(data, createWriteStream(`${path}.part`, { flush: true }))
       await rename(`${path}.part`, path)
       const file = await this.#media.grantShellFile(path)
@@ -85,6 +85,10 @@ export class MediaStash {
     return inside.split(sep).length === 2 ? path : null
   }
 }
+
+/** Of a path that may be another system's, only a name. */
+export const nameInStash = (given: string, unnamed: string) =>
+  basename(given).replace(/[/\\]/g, '_') || unnamed
 
 type StashCalls = Pick<
   DurabilityCalls,

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, open, readdir, rename, rm, stat, truncate, writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import type { KeptTake, RecordingCalls, TakeStart } from '../bridge/recording'
 import { runFfmpeg } from '../media/startFfmpeg'
 import { messageOf, textOr, type Answers } from './calls'
 import { freeBytesOf } from './dataFolder'
 import type { LocalMedia } from './localMedia'
-import { headroomBytes } from './mediaStash'
+import { headroomBytes, nameInStash } from './mediaStash'
 import { probeDurationS } from './render/probe'
 
 /** A running take ends before the disk is so full that projects can't be saved. */
@@ -38,7 +38,7 @@ export class RecordingTakes {
         await rm(folder, { recursive: true })
         return { ok: false, reason: 'disk-full', freeBytes }
       }
-      await writeFile(join(folder, fileName(name) + unfinished), '')
+      await writeFile(join(folder, nameInStash(name, 'recording') + unfinished), '')
       return { ok: true, takeId }
     } catch (error) {
       await rm(folder, { recursive: true, force: true }).catch(() => {})
@@ -124,8 +124,6 @@ export class RecordingTakes {
     return this.#freeBytes(this.#media.stashDir).catch(() => Infinity)
   }
 }
-
-const fileName = (name: string) => basename(name).replace(/[/\\]/g, '_') || 'recording'
 
 /** A copy loses little but packaging. It is on the disk before it takes the original's place. */
 async function isWhole(copy: string, originalBytes: number): Promise<boolean> {

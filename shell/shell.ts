@@ -102,7 +102,7 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
   })
 
   const answers: Answers<Omit<ShellCalls, keyof LocalRenderCalls>> = {
-    ...appAnswers(settings, apiBase, version, store, windows, runtime),
+    ...appAnswers(settings, cloud?.ready ?? apiBase, version, store, windows, runtime),
     ...windows.answers,
     ...opens.answers,
     ...links.answers,
@@ -126,8 +126,6 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
       runtime.handleStreamed(channel, answer)
     else runtime.handle(channel, answer)
   }
-  void renderer.sweepOldRenders()
-  void agent.start()
 
   runtime.setStartValue('tovu:display-signature', displaySignature(await runtime.displays()))
   runtime.on('displaysChanged', displays => {
@@ -153,6 +151,9 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
   await windows.create()
   opens.started = true
   links.started = true
+  await cloud?.ready
+  void renderer.sweepOldRenders()
+  void agent.start()
 
   return {
     ended,

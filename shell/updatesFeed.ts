@@ -18,7 +18,7 @@ interface Release {
   sha512: string
 }
 
-export interface UpdatePlace {
+interface UpdatePlace {
   version: string
   folder: string
   quit(): Promise<void>

@@ -3,9 +3,9 @@ import { isRecord } from './calls'
 import { displayOf, overlap, sizeKey } from './displays'
 
 /** Where a window stood, by the kind of display it stood on. */
-export type RememberedBounds = Record<string, BoundsRecord>
+type RememberedBounds = Record<string, BoundsRecord>
 
-export interface BoundsRecord extends Area {
+interface BoundsRecord extends Area {
   maximized: boolean
   savedAt: number
 }

@@ -4,7 +4,7 @@ import { Refusal } from '../refusal'
 const codeMs = 15 * 60_000
 const mostAttempts = 5
 
-export type CodePurpose = 'confirm-email' | 'reset-password' | 'confirm-phone'
+type CodePurpose = 'confirm-email' | 'reset-password' | 'confirm-phone'
 
 interface CodeRow {
   codeHash: string | null

@@ -15,7 +15,7 @@ export interface AccountRow {
   defaultMethod: string | null
 }
 
-export interface WorkspaceRecord {
+interface WorkspaceRecord {
   id: string
   name: string
   role: string
@@ -29,7 +29,7 @@ export function accountByEmail(cloud: Cloud, email: string): AccountRow | undefi
   return cloud.db.get('SELECT * FROM accounts WHERE email = ?', email.trim())
 }
 
-export interface NewAccount {
+interface NewAccount {
   email: string
   firstName: string | null
   lastName: string | null

@@ -7,7 +7,7 @@ import type { Device } from './device'
 const accessMs = 30 * 60_000
 const sessionMs = 90 * 24 * 3_600_000
 
-export interface Tokens {
+interface Tokens {
   accessToken: string
   refreshToken: string
 }
@@ -116,7 +116,7 @@ export function endOtherSessions(cloud: Cloud, caller: Caller): void {
   cloud.db.run('DELETE FROM sessions WHERE accountId = ? AND id <> ?', caller.accountId, caller.sessionId)
 }
 
-export type SignInEvent = 'login' | 'login_failed' | 'login_locked' | 'mfa_failed' | 'password_reset'
+type SignInEvent = 'login' | 'login_failed' | 'login_locked' | 'mfa_failed' | 'password_reset'
 
 export function noteSignIn(cloud: Cloud, accountId: string, eventType: SignInEvent, device: Device): void {
   cloud.db.insert('signIns', {

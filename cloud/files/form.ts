@@ -3,7 +3,7 @@ import type { Cloud } from '../cloud'
 import { Refusal } from '../refusal'
 import { workspaceFull } from './quota'
 
-export interface UploadForm {
+interface UploadForm {
   name: string
   mimeType: string
   blob: string

@@ -2,7 +2,7 @@ import type { Cloud } from '../cloud'
 import type { FileRow } from '../files/records'
 import { Refusal } from '../refusal'
 
-export interface MediaFacts {
+interface MediaFacts {
   width: number | null
   height: number | null
   fps: number | null

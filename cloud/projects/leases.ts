@@ -16,7 +16,7 @@ interface LeaseRow {
   expiresAt: number
 }
 
-export interface Claim {
+interface Claim {
   clientId: string
   accountId: string
   deviceLabel: string

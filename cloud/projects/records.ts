@@ -7,7 +7,7 @@ import { contentHashOf, filesNamedIn, newDocument, type ProjectDocument, readDoc
 
 const projectType = 'application/x-tovu-mallo-project'
 
-export interface ProjectRow {
+interface ProjectRow {
   id: string
   bundleId: string | null
   name: string
@@ -17,7 +17,7 @@ export interface ProjectRow {
 
 export type Content = Omit<ProjectDocument, 'format' | 'version'>
 
-export interface NewProject {
+interface NewProject {
   workspaceId: string
   visibility: string
   place: WantedPlace

@@ -1,6 +1,6 @@
 import type { HeardWord } from './recogniser'
 
-export interface CaptionLine extends HeardWord {
+interface CaptionLine extends HeardWord {
   words: HeardWord[]
 }
 

@@ -15,7 +15,7 @@ export interface TemplateClip extends JsonRecord {
   slot?: ClipSlot
 }
 
-export interface ClipSlot {
+interface ClipSlot {
   key: string
   kind: 'media' | 'text'
   label: string
@@ -85,7 +85,7 @@ function checkReach(clips: readonly TemplateClip[]): void {
   )
 }
 
-export interface TemplateFacts {
+interface TemplateFacts {
   width: number
   height: number
   durationMs: number

@@ -21,7 +21,7 @@ export interface TemplateRow {
 }
 
 /** A file that a template brings along: bytes of its own, which stay when the original is deleted. */
-export interface TemplateMediaRow {
+interface TemplateMediaRow {
   templateId: string
   /** The original, by which the composition names it. */
   fileId: string
@@ -31,7 +31,7 @@ export interface TemplateMediaRow {
   size: number
 }
 
-export interface NewTemplate {
+interface NewTemplate {
   workspaceId: string
   authorId: string
   name: string

@@ -1,7 +1,7 @@
 import type { TemplateClip, TemplateComposition } from './holes'
 
 /** A finished edit that comes with the application. */
-export interface Starter {
+interface Starter {
   slug: string
   name: string
   category: string

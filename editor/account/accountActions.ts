@@ -1,7 +1,7 @@
 import { reactive, ref } from 'vue'
 import type { ApiResponse } from '../services/apiResponse'
 
-export interface AccountMessage {
+interface AccountMessage {
   kind: 'success' | 'error' | 'info'
   text: string
 }

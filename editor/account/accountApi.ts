@@ -1,4 +1,5 @@
 import { ApiHandler } from '../services/apiHandler'
+import { apiPath } from '../services/apiPath'
 import type { ApiResponse } from '../services/apiResponse'
 import type { MfaMethod } from '../services/accountSession'
 import type { AccountUser } from '../services/editorShell'
@@ -32,7 +33,7 @@ export interface LoginHistoryEntry {
   location?: string | null
 }
 
-export interface Listed<T> {
+interface Listed<T> {
   data: T[]
   meta?: { total?: number }
 }
@@ -91,7 +92,7 @@ export const AccountApi = {
     return { data: { meta, data }, status: answer.status, error: null }
   },
 
-  revokeSession: (id: string) => ApiHandler.delete(`/account/sessions/${encodeURIComponent(id)}`),
+  revokeSession: (id: string) => ApiHandler.delete(apiPath`/account/sessions/${id}`),
   revokeAllSessions: () => ApiHandler.delete('/account/sessions'),
   /** With credentials, since only then does the browser heed the order to empty its cache. */
   deleteAccount: (body: { password: string }) =>

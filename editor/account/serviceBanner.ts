@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import { ApiHandler } from '../services/apiHandler'
 import { currentEditorShell } from '../services/editorShell'
+import { storedJson } from '../services/storage'
 
 /** A notice of the maker, such as planned maintenance. */
 export interface ServiceBanner {
@@ -39,12 +40,8 @@ export async function fetchServiceBanner(): Promise<void> {
 function readDismissed(): void {
   if (areDismissedRead) return
   areDismissedRead = true
-  try {
-    const stored: unknown = JSON.parse(currentEditorShell()?.storage?.get(storageKey) || '[]')
-    dismissed.value = Array.isArray(stored) ? stored.map(String) : []
-  } catch {
-    // damaged: nothing counts as dismissed
-  }
+  const stored = storedJson(currentEditorShell()?.storage, storageKey)
+  dismissed.value = Array.isArray(stored) ? stored.map(String) : []
 }
 
 function dismiss(): void {

@@ -3,7 +3,7 @@ import type { AccountActions } from './accountActions'
 import { AccountApi, type AccountSession, type LoginHistoryEntry } from './accountApi'
 
 export type Devices = ReturnType<typeof useDevices>
-export type SignedInDevice = AccountSession & { deviceName: string | null }
+type SignedInDevice = AccountSession & { deviceName: string | null }
 
 /** Where the account is signed in. */
 export function useDevices(actions: AccountActions) {

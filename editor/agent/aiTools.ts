@@ -1,6 +1,7 @@
 import { closestAspectKey } from '../model/aspects'
 import { GRADE_DEFAULTS } from '../model/look/grade'
 import { capturesFolderPath } from '../host/services/mediaServices'
+import { timecode } from '../model/time'
 import { FilesApi } from '../services/filesApi'
 import { keepResult } from '../services/project/awaitedResults'
 import { useEditorSession } from '../services/project/useEditorSession'
@@ -18,7 +19,6 @@ import {
   revealClip,
 } from './openProject'
 import { number, oneOf, record, text } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 import { resolveToolTrack } from './tracks'
 import { playableUrlOf } from './workspaceMedia'

@@ -50,6 +50,3 @@ export function numbersIn<Field extends string>(
   }
   return found
 }
-
-export const fieldsIn = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}

@@ -1,11 +1,11 @@
 import { MIN_CLIP_MS } from '../model/limits'
 import { clipEndMs } from '../model/media'
+import { timecode } from '../model/time'
 import type { TrackKind } from '../model/types'
 import { optionalBoolean, optionalNumber, optionalString, requireNumber, requireString } from './arguments'
 import { describeClip } from './describe'
 import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, number, oneOf, record, text } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolContext, type ToolRecord } from './toolRecord'
 import { requireTrack } from './tracks'
 

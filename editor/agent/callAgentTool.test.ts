@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
+import { timecode } from '../model/time'
 import { agentActivity } from '../workspace/activeEditor'
 import { callAgentTool, shapeToolAnswer } from './callAgentTool'
 import { AGENT_TOOLS } from './catalogue'
 import { agentEditor } from './testing/agentEditor'
-import { timecode } from './timecode'
 
 test('every tool has its own name and tells which arguments it takes', () => {
   const names = AGENT_TOOLS.map(({ name }) => name)

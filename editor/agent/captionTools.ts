@@ -1,9 +1,10 @@
 import { CAPTION_FORMATS, writeCaptions } from '../media-tools/captions/captionFiles'
 import { captionLanguageLabel, TRANSLATION_LANGUAGES } from '../media-tools/captions/captionLanguages'
 import { planTidyCuts, TIDY_DEFAULTS } from '../media-tools/tidy/tidyCuts'
+import { lengthOf } from '../media-tools/tidy/useTidyReview'
 import type { CaptionSegment } from '../model/store/captionSegments'
 import { CAPTION_LOOKS, captionLookByKey } from '../model/text/captionLooks'
-import { lengthLabel } from '../model/time'
+import { lengthLabel, timecode } from '../model/time'
 import { useEditorSession } from '../services/project/useEditorSession'
 import { VideoEditorApi } from '../services/videoEditorApi'
 import { optionalBoolean, optionalNumber, optionalString, requireString } from './arguments'
@@ -11,7 +12,6 @@ import { reasonOr } from './cloudReasons'
 import { fileNameOf } from './fileName'
 import { projectTotals, quoted, requireProject, requireWorkspace } from './openProject'
 import { flag, keysOf, listOf, number, oneOf, record, text } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 
 const LOOK_KEYS = keysOf(CAPTION_LOOKS)
@@ -128,7 +128,7 @@ export const findDeadAir: ToolRecord = {
       padMs: optionalNumber(args, 'pad_ms') ?? TIDY_DEFAULTS.padMs,
       removeFillers: optionalBoolean(args, 'remove_fillers') ?? TIDY_DEFAULTS.removeFillers,
     })
-    const removableMs = cuts.reduce((sum, { startMs, endMs }) => sum + endMs - startMs, 0)
+    const removableMs = lengthOf(cuts)
     const report = {
       cuts: cuts.map(({ kind, startMs, endMs, label }) => ({
         kind,

@@ -1,9 +1,8 @@
 import { ASPECT_PRESETS } from '../model/aspects'
 import { clipEndMs, isImageMime, NO_LENGTH_LIMIT } from '../model/media'
 import type { CompositionStore } from '../model/store'
-import { lengthLabel } from '../model/time'
+import { lengthLabel, timecode } from '../model/time'
 import type { AnimateAsset, EditorClip, EditorComposition } from '../model/types'
-import { timecode } from './timecode'
 
 /** The structured views from which an assistant, who sees no screen, reasons about a project. */
 

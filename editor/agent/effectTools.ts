@@ -3,13 +3,14 @@ import { FX_CATALOG, fxEntry } from '../model/fx/catalog'
 import type { FxCatalogEntry, FxLayer, FxPhase } from '../model/fx/entry'
 import { DEFAULT_CLIP_FX_MS } from '../model/limits'
 import { covers } from '../model/media'
+import { timecode } from '../model/time'
 import type { EasingName, EditorClip, FxParamValue } from '../model/types'
 import { scoreFxLexical } from '../panels/library/effects/fxSearch'
-import { fieldsIn, isGiven, optionalNumber, optionalString, requireString } from './arguments'
+import { fieldsOf } from '../services/fieldsOf'
+import { isGiven, optionalNumber, optionalString, requireString } from './arguments'
 import { describeClip } from './describe'
 import { quoted, requireClip, requireProject, revealClip } from './openProject'
 import { number, oneOf, record, text, textOrNull } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 
 const FX_EASINGS: readonly EasingName[] = ['linear', 'ease-in', 'ease-out', 'ease-in-out', 'hold']
@@ -142,7 +143,7 @@ function easingFrom(args: ToolArguments): EasingName | undefined {
 
 /** Values of other types are dropped; the catalogue's own stand in for them. */
 function paramsFrom(args: ToolArguments): Record<string, FxParamValue> {
-  const params = Object.entries(fieldsIn(args.params)).filter((entry): entry is [string, FxParamValue] =>
+  const params = Object.entries(fieldsOf(args.params)).filter((entry): entry is [string, FxParamValue] =>
     ['string', 'number', 'boolean'].includes(typeof entry[1]),
   )
   return Object.fromEntries(params)

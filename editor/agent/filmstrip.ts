@@ -1,6 +1,7 @@
-import { isImageMime } from '../model/media'
+import { clipEndMs, isImageMime } from '../model/media'
 import { clamp, times } from '../model/numbers'
 import type { CompositionStore } from '../model/store'
+import { timecode } from '../model/time'
 import { drawAspectOverlays } from '../render/capture/aspectOverlays'
 import type { StripClip } from '../render/capture/audioStrip'
 import { contactSheet, defaultSheetColumns, type SheetFrame } from '../render/capture/contactSheet'
@@ -10,10 +11,9 @@ import { optionalBoolean, optionalNumber, optionalString } from './arguments'
 import { aspectGuidesFor } from './aspectGuides'
 import { analyseTimelineAudio, type TimelineBeats } from './beatTools'
 import { shownTime, showsSomething } from './frameTool'
-import { quoted, requireProject } from './openProject'
+import { quoted, requireProject, requireStage } from './openProject'
 import { ASPECT_GUIDES_SCHEMA, flag, number, record, text } from './schema'
 import { mixEnvelope, type EnvelopeSource } from './sound/mixEnvelope'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 
 const FEWEST_FRAMES = 2
@@ -58,7 +58,7 @@ export async function audioLaneFor(
       ['file', 'ai-video', 'ai-voice'].includes(clip.sourceType) &&
       !isImageMime(clip.mimeType) &&
       clip.startMs < toMs &&
-      clip.startMs + clip.durationMs > fromMs,
+      clipEndMs(clip) > fromMs,
   )
   if (candidates.length === 0) return null
 
@@ -134,11 +134,7 @@ export const captureFilmstrip: ToolRecord = {
   readOnly: true,
   async run(args, context) {
     const comp = requireProject(context)
-    const stage =
-      context.stageEl ??
-      refuseTool(
-        'The preview is not on screen, so there are no frames to capture. Bring the Tovu-Mallo window forward and try again.',
-      )
+    const stage = requireStage(context, 'there are no frames')
     if (comp.durationMs <= 0) refuseTool('The timeline is empty — there is nothing to look at yet.')
     const fromMs = Math.max(0, optionalNumber(args, 'from_ms') ?? 0)
     const toMs = Math.min(comp.durationMs, optionalNumber(args, 'to_ms') ?? comp.durationMs)

@@ -1,6 +1,7 @@
 import { clipEndMs } from '../model/media'
 import { clamp } from '../model/numbers'
 import type { CompositionStore } from '../model/store'
+import { timecode } from '../model/time'
 import { drawAspectOverlays } from '../render/capture/aspectOverlays'
 import { displayFrame, repaintStage } from '../render/capture/repaintStage'
 import { stageReady } from '../render/capture/stageReady'
@@ -8,9 +9,8 @@ import { currentEditorShell } from '../services/editorShell'
 import { isGiven, optionalNumber } from './arguments'
 import { aspectGuidesFor } from './aspectGuides'
 import { until } from './editorWaits'
-import { requireProject } from './openProject'
+import { requireProject, requireStage } from './openProject'
 import { ASPECT_GUIDES_SCHEMA, number, oneOf, record } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 
 const DEFAULT_WIDTH = 960
@@ -32,11 +32,7 @@ export const captureFrame: ToolRecord = {
   readOnly: true,
   async run(args, context) {
     const comp = requireProject(context)
-    const stage =
-      context.stageEl ??
-      refuseTool(
-        'The preview is not on screen, so there is no frame to capture. Bring the Tovu-Mallo window forward and try again.',
-      )
+    const stage = requireStage(context, 'there is no frame')
     const { playback } = context
     const atMs = shownTime(comp, optionalNumber(args, 'at_ms') ?? playback?.playheadMs.value ?? 0)
     if (!showsSomething(comp, atMs)) {

@@ -1,9 +1,10 @@
+import { inTimeOrder } from '../model/motion/keyframes'
+import { timecode } from '../model/time'
 import type { Keyframe } from '../model/types'
 import { requireNumber, requireString } from './arguments'
 import { describeClip } from './describe'
 import { quoted, requireClip, requireProject, revealClip } from './openProject'
 import { number, record, text } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 
 /** Assistants name keyframes by their time on the timeline; the store counts from the start of the clip. */
@@ -56,7 +57,7 @@ export const listKeyframes: ToolRecord = {
   readOnly: true,
   run(args, context) {
     const { id, label, startMs, keyframes = [] } = requireClip(context, requireString(args, 'clip_id'))
-    const rows = keyframes.toSorted((a, b) => a.atMs - b.atMs).map(each => keyframeRow(each, startMs))
+    const rows = inTimeOrder(keyframes).map(each => keyframeRow(each, startMs))
     const summary =
       rows.length > 0
         ? `${rows.length} keyframe(s) on ${quoted(label)}.`

@@ -5,7 +5,8 @@ import { LOOK_EFFECTS } from '../model/look/lookEffects'
 import { QUICK_FILTERS } from '../model/look/looks'
 import { clipEndMs } from '../model/media'
 import { clamp } from '../model/numbers'
-import { fieldsIn, optionalBoolean, optionalNumber, optionalString, requireString } from './arguments'
+import { fieldsOf } from '../services/fieldsOf'
+import { optionalBoolean, optionalNumber, optionalString, requireString } from './arguments'
 import { describeClip } from './describe'
 import { quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, keysOf, listOf, number, oneOf, record, text, withHints } from './schema'
@@ -71,7 +72,7 @@ export const setClipEffects: ToolRecord = {
     const { effects } = args
     if (!Array.isArray(effects)) return refuseTool('`effects` must be an array.')
     const looks = effects.slice(0, MAX_LOOK_EFFECTS).map(item => {
-      const asked = fieldsIn(item)
+      const asked = fieldsOf(item)
       const { key, defaultAmount } =
         LOOK_EFFECTS.find(known => known.key === asked.type) ??
         refuseTool(`Unknown effect "${String(asked.type)}". Use one of: ${keysOf(LOOK_EFFECTS).join(', ')}.`)

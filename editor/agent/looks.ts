@@ -2,7 +2,7 @@ import { LAYER_EFFECT_DEFAULTS } from '../model/look/layerEffects'
 import { clamp } from '../model/numbers'
 import { FONT_CATALOG } from '../model/text/fonts'
 import type { Gradient, LayerEffects } from '../model/types'
-import { fieldsIn } from './arguments'
+import { fieldsOf } from '../services/fieldsOf'
 import { keysOf, listOf, number, oneOf, record, text, type Schema } from './schema'
 import { refuseTool } from './toolRecord'
 
@@ -67,7 +67,7 @@ export const FONT_SCHEMA = oneOf(
 
 export function readGradientArg(value: unknown): Gradient | null {
   if (value === null) return null
-  const { type, stops, angle_deg: angle } = fieldsIn(value)
+  const { type, stops, angle_deg: angle } = fieldsOf(value)
   if (!type || !Array.isArray(stops) || stops.length < 2)
     return refuseTool('A gradient needs a type and at least two stops.')
   const known =
@@ -77,7 +77,7 @@ export function readGradientArg(value: unknown): Gradient | null {
     type: known,
     angleDeg: Number.isFinite(angle) ? Number(angle) : known === 'conic' ? 0 : 90,
     stops: stops.map(stop => {
-      const { offset, color } = fieldsIn(stop)
+      const { offset, color } = fieldsOf(stop)
       return { offset: clamp(Number(offset) || 0, 0, 1), color: String(color) }
     }),
   }
@@ -104,10 +104,10 @@ const MEMBERS: Record<string, string> = {
 /** Lays the named shadows and glows over the present ones. Members that are not given stay as they are. */
 export function mergeEffectsArg(value: unknown, current: LayerEffects | null | undefined): LayerEffects {
   const merged: LayerEffects = { ...current }
-  const asked = fieldsIn(value)
+  const asked = fieldsOf(value)
   for (const [key, part] of Object.entries(PARTS)) {
     if (!Object.hasOwn(asked, key)) continue
-    const wanted = asked[key] === null ? null : fieldsIn(asked[key])
+    const wanted = asked[key] === null ? null : fieldsOf(asked[key])
     const base = merged[part] ?? LAYER_EFFECT_DEFAULTS[part]
     const effect =
       wanted &&

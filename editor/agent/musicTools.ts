@@ -1,4 +1,5 @@
 import { clamp } from '../model/numbers'
+import { timecode } from '../model/time'
 import { ContentApi, type MusicTrack } from '../services/contentApi'
 import { useEditorMedia } from '../services/editorMedia'
 import { optionalNumber, optionalString, requireString } from './arguments'
@@ -13,7 +14,6 @@ import {
   revealClip,
 } from './openProject'
 import { number, record, text } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 import { resolveSoundTrack } from './tracks'
 

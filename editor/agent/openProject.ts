@@ -1,7 +1,7 @@
 import type { CompositionStore } from '../model/store'
+import { timecode } from '../model/time'
 import type { EditorClip } from '../model/types'
 import { refuseTool, type ToolContext } from './toolRecord'
-import { timecode } from './timecode'
 
 /** What tools need of the editor that is open. */
 
@@ -10,6 +10,16 @@ export function requireProject({ comp }: ToolContext): CompositionStore {
     comp ??
     refuseTool(
       'No project is open. Call `create_project` for a new video, or `list_projects` then `open_project` to continue an existing one.',
+    )
+  )
+}
+
+/** `missing` says what a tool can't photograph without the stage. */
+export function requireStage({ stageEl }: ToolContext, missing: string): HTMLElement {
+  return (
+    stageEl ??
+    refuseTool(
+      `The preview is not on screen, so ${missing} to capture. Bring the Tovu-Mallo window forward and try again.`,
     )
   )
 }

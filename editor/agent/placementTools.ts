@@ -4,6 +4,7 @@ import { DEFAULT_FRAME_RADIUS_PCT } from '../model/look/frame'
 import { clipEndMs } from '../model/media'
 import type { CompositionStore } from '../model/store'
 import type { AnimatedValues } from '../model/store/animatedValues'
+import { timecode } from '../model/time'
 import type { ClipFrame, ClipTransform, EditorClip, LayerEffects } from '../model/types'
 import { pictureAspect } from '../panels/motion/pictureAspect'
 import {
@@ -18,7 +19,6 @@ import { describeClip } from './describe'
 import { GRADIENT_SCHEMA, LAYER_EFFECTS_SCHEMA, mergeEffectsArg, readGradientArg } from './looks'
 import { quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, keysOf, number, oneOf, record, text, textOrNull, withHints, type Schema } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 
 /** Where a clip stands on the frame, and how it moves there. */

@@ -1,20 +1,14 @@
 import { MAX_SPEED, MIN_SPEED } from '../model/limits'
 import { EQ_BANDS, flatEq } from '../model/sound/eq'
 import { EQ_PRESETS } from '../model/sound/eqPresets'
+import { timecode } from '../model/time'
 import { SPEED_RAMPS } from '../model/timing/speedRamps'
 import type { AudioEq, FadeCurve, SpeedCurve } from '../model/types'
-import {
-  fieldsIn,
-  numbersIn,
-  optionalBoolean,
-  optionalNumber,
-  optionalString,
-  requireString,
-} from './arguments'
+import { fieldsOf } from '../services/fieldsOf'
+import { numbersIn, optionalBoolean, optionalNumber, optionalString, requireString } from './arguments'
 import { describeClip } from './describe'
 import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, keysOf, listOf, number, oneOf, record, text, withHints } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 
 /** How a clip plays and sounds over its whole length. */
@@ -155,7 +149,7 @@ function speedCurveFrom(args: ToolArguments): SpeedCurve {
   if (points.length < 2) refuseTool('A curve needs at least two points — one at each end of the clip.')
   return {
     points: points.map(point => {
-      const { atPct, speed } = numbersIn(fieldsIn(point), { at_pct: 'atPct', speed: 'speed' })
+      const { atPct, speed } = numbersIn(fieldsOf(point), { at_pct: 'atPct', speed: 'speed' })
       if (atPct === undefined || speed === undefined)
         return refuseTool('Each point needs `at_pct` and `speed`.')
       return { atPct, speed }
@@ -204,7 +198,7 @@ function eqFrom(args: ToolArguments, current: AudioEq | undefined): AudioEq {
   const base = preset?.eq ?? current ?? flatEq()
   const gains = new Map(
     (Array.isArray(args.bands) ? args.bands : []).map(item => {
-      const band = fieldsIn(item)
+      const band = fieldsOf(item)
       if (!BAND_FREQUENCIES.some(hz => hz === band.hz)) {
         refuseTool(`No EQ band at ${String(band.hz)} Hz. Bands: ${BAND_FREQUENCIES.join(', ')}.`)
       }

@@ -1,5 +1,6 @@
 import { capturesFolderPath } from '../host/services/mediaServices'
 import { blobOf } from '../media-tools/recording/recordedMedia'
+import { timecode } from '../model/time'
 import { currentEditorShell } from '../services/editorShell'
 import { useEditorSession } from '../services/project/useEditorSession'
 import { uploadOrgFile } from '../services/project/uploads/uploadOrgFile'
@@ -14,7 +15,6 @@ import {
   startScreenRecording,
   stopScreenRecording,
 } from './screenRecorder'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 
 const KINDS = ['screen', 'window'] as const

@@ -7,7 +7,7 @@ import { fileNameOf } from './fileName'
 
 /** Films the screen while the assistant works. There is one recording at a time in a page. */
 
-export interface ScreenRecordingOptions {
+interface ScreenRecordingOptions {
   /** Null leaves the choice to the machine. */
   sourceId?: string | null
   fps?: number

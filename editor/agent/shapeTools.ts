@@ -1,12 +1,12 @@
 import { clamp } from '../model/numbers'
 import type { CompositionStore } from '../model/store'
+import { timecode } from '../model/time'
 import type { ClipShape, ShapeKind } from '../model/types'
 import { isGiven, numbersIn, optionalNumber, optionalString, requireString } from './arguments'
 import { describeClip } from './describe'
 import { GRADIENT_SCHEMA, LAYER_EFFECTS_SCHEMA, mergeEffectsArg, readGradientArg } from './looks'
 import { projectTotals, requireClip, requireProject, revealClip } from './openProject'
 import { number, oneOf, record, text, textOrNull } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 
 const SHAPE_KINDS: readonly ShapeKind[] = ['line', 'rect', 'circle', 'triangle']

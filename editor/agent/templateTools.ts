@@ -1,11 +1,13 @@
 import { isImageMime } from '../model/media'
 import type { CompositionStore } from '../model/store'
+import { timecode } from '../model/time'
+import { fieldsOf } from '../services/fieldsOf'
 import { startFromTemplate } from '../services/project/startFromTemplate'
 import { useEditorSession } from '../services/project/useEditorSession'
 import { VideoEditorApi } from '../services/videoEditorApi'
 import type { ProbeAnswer, TemplateUse } from '../services/videoEditorRecords'
 import { mediaOf as shelfMedia, shelfOfLoaded } from '../workspace/mediaShelf'
-import { fieldsIn, optionalString, requireString } from './arguments'
+import { optionalString, requireString } from './arguments'
 import { because, reasonOr } from './cloudReasons'
 import { describeClip } from './describe'
 import {
@@ -17,7 +19,6 @@ import {
   revealClip,
 } from './openProject'
 import { record, text } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolContext, type ToolRecord } from './toolRecord'
 import { clipFromWorkspaceFile, type WorkspaceClipSource } from './workspaceMedia'
 
@@ -81,8 +82,8 @@ export const applyTemplate: ToolRecord = {
     const intoFileId = session.projectFileId.value
     const templateId = requireString(args, 'template_id')
     const fills: TemplateUse['fills'] = {}
-    for (const [key, value] of Object.entries(fieldsIn(args.fills))) {
-      const fill = fieldsIn(value)
+    for (const [key, value] of Object.entries(fieldsOf(args.fills))) {
+      const fill = fieldsOf(value)
       fills[key] = { orgFileId: optionalString(fill, 'org_file_id'), text: optionalString(fill, 'text') }
     }
     const edit = comp.snapshotForSave().composition

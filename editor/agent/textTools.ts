@@ -1,4 +1,5 @@
 import { TEXT_PRESETS } from '../model/text/textPresets'
+import { timecode } from '../model/time'
 import type { ClipText } from '../model/types'
 import {
   isGiven,
@@ -12,7 +13,6 @@ import { describeClip } from './describe'
 import { FONT_SCHEMA, GRADIENT_SCHEMA, LAYER_EFFECTS_SCHEMA, mergeEffectsArg, readGradientArg } from './looks'
 import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, keysOf, number, oneOf, record, text, textOrNull } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 import { resolveToolTrack } from './tracks'
 

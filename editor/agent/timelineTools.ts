@@ -1,5 +1,6 @@
+import { timecode } from '../model/time'
+import { fieldsOf } from '../services/fieldsOf'
 import {
-  fieldsIn,
   numbersIn,
   optionalNumber,
   optionalString,
@@ -10,7 +11,6 @@ import {
 import { describeClip, describeComposition } from './describe'
 import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { listOf, number, oneOf, record, text } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 import { requireTrack } from './tracks'
 
@@ -68,7 +68,7 @@ export const removeRanges: ToolRecord = {
     if (!Array.isArray(args.ranges)) return refuseTool('`ranges` must be an array.')
     if (args.ranges.length === 0) refuseTool('`ranges` is empty.')
     const ranges = args.ranges.map((item, index) => {
-      const { startMs, endMs } = numbersIn(fieldsIn(item), { start_ms: 'startMs', end_ms: 'endMs' })
+      const { startMs, endMs } = numbersIn(fieldsOf(item), { start_ms: 'startMs', end_ms: 'endMs' })
       if (startMs === undefined || endMs === undefined)
         return refuseTool(`Range ${index + 1} needs \`start_ms\` and \`end_ms\`.`)
       if (endMs <= startMs) refuseTool(`Range ${index + 1} ends before it starts.`)

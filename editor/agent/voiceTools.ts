@@ -1,9 +1,11 @@
 import { isAudioMime, isWorkspaceFile } from '../model/media'
+import { timecode } from '../model/time'
+import { fieldsOf } from '../services/fieldsOf'
 import { VideoEditorApi } from '../services/videoEditorApi'
 import type { EditorClip, VoiceCleanup } from '../model/types'
 import type { CompositionStore } from '../model/store'
 import { lengthOnTimeline } from '../workspace/importing/placing'
-import { fieldsIn, optionalNumber, optionalString, requireString } from './arguments'
+import { optionalNumber, optionalString, requireString } from './arguments'
 import { reasonOr } from './cloudReasons'
 import { describeClip } from './describe'
 import {
@@ -15,7 +17,6 @@ import {
   revealClip,
 } from './openProject'
 import { listOf, number, oneOf, record, text } from './schema'
-import { timecode } from './timecode'
 import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 import { resolveSoundTrack } from './tracks'
 import { playableUrlOf } from './workspaceMedia'
@@ -126,7 +127,7 @@ function scriptFrom(args: ToolArguments, mode: string | undefined) {
   if (!Array.isArray(lines)) return refuseTool('`lines` must be an array.')
   if (lines.length === 0) refuseTool('`lines` is empty — there is nothing to say.')
   return lines.map((item, index) => {
-    const line = fieldsIn(item)
+    const line = fieldsOf(item)
     const startMs = optionalNumber(line, 'start_ms')
     return {
       id: `line-${index + 1}`,

@@ -1,5 +1,6 @@
 import { onMounted, ref, watch, type Ref } from 'vue'
 import { FilesApi } from '../services/filesApi'
+import { totalBytes } from './totalBytes'
 
 interface BinSummary {
   count: number
@@ -21,10 +22,9 @@ export function useRecycleBin(orgId: Readonly<Ref<string | null>>, listAgain: ()
     const { data } = await FilesApi.listRecycleBin(org)
     if (org !== orgId.value) return
     const files = data?.files ?? []
-    const bytes = files.reduce((total, { fileSize }) => total + (Number(fileSize) || 0), 0)
     summary.value = {
       count: files.length,
-      size: (bytes / GIB).toFixed(2),
+      size: (totalBytes(files) / GIB).toFixed(2),
       ids: files.map(({ id }) => id),
     }
   }

@@ -1,3 +1,11 @@
+/** Left free between the edges of a window and what opens in it. */
+export const WINDOW_MARGIN = 8
+
+/** Where something begins, across or down, so that it lies within its window; its start stays in sight. */
+export function keptInWindow(wanted: number, length: number, windowLength: number): string {
+  return `${Math.max(WINDOW_MARGIN, Math.min(wanted, windowLength - length - WINDOW_MARGIN))}px`
+}
+
 export interface MenuPlace {
   x: number
   y: number

@@ -18,7 +18,7 @@ const RATIOS = {
   '4:5': 4 / 5,
   '21:9': 21 / 9,
 }
-export type NamedAspect = keyof typeof RATIOS
+type NamedAspect = keyof typeof RATIOS
 
 export function closestAspectKey(width: number, height: number): NamedAspect {
   let nearest: NamedAspect = '16:9'

@@ -1,3 +1,4 @@
+import { clipEndMs } from './media'
 import type { EditorClip } from './types'
 
 export const CLIP_TRANSITIONS: readonly { key: string; label: string; icon: string }[] = [
@@ -58,7 +59,7 @@ export const CUT_TOLERANCE_MS = 24
 type Placed = Pick<EditorClip, 'startMs' | 'durationMs' | 'transitionAfter'>
 
 export function isCut(left: Placed, right: Placed): boolean {
-  return Math.abs(right.startMs - (left.startMs + left.durationMs)) < CUT_TOLERANCE_MS
+  return Math.abs(right.startMs - clipEndMs(left)) < CUT_TOLERANCE_MS
 }
 
 export interface TransitionWindow {
@@ -74,6 +75,6 @@ export function transitionWindow(left: Placed, next: Placed | undefined): Transi
   if (!transition || !next || !isCut(left, next)) return null
   const durationMs = Math.min(transition.durationMs, left.durationMs, next.durationMs)
   if (!(durationMs > 0)) return null
-  const cutMs = left.startMs + left.durationMs
+  const cutMs = clipEndMs(left)
   return { type: transition.type, durationMs, startMs: cutMs - durationMs / 2, endMs: cutMs + durationMs / 2 }
 }

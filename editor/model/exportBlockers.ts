@@ -9,12 +9,6 @@ export const EXPORT_BLOCKERS: readonly { reason: string; test: (clip: EditorClip
   { reason: 'Clips whose source is missing', test: clip => clip.unresolved !== undefined },
 ]
 
-export function exportBlockersOf(composition: Pick<EditorComposition, 'tracks' | 'clips'>): string[] {
-  const hidden = new Set(composition.tracks.filter(track => track.disabled).map(track => track.id))
-  const clips = composition.clips.filter(clip => !hidden.has(clip.trackId))
-  return EXPORT_BLOCKERS.filter(({ test }) => clips.some(test)).map(({ reason }) => reason)
-}
-
 /** Footage on this device is out of the cloud renderer's reach. */
 export function usesDeviceFootage(composition: Pick<EditorComposition, 'clips'>): boolean {
   return composition.clips.some(

@@ -15,6 +15,10 @@ export function isImageMime(mimeType: string | undefined): boolean {
   return mimeType?.startsWith('image/') ?? false
 }
 
+export function isVideoMime(mimeType: string | undefined): boolean {
+  return mimeType?.startsWith('video/') ?? false
+}
+
 export function isAudioMime(mimeType: string | undefined): boolean {
   return mimeType?.startsWith('audio/') ?? false
 }

@@ -12,9 +12,9 @@ import { createStallWatch, isMediaReady } from './mediaReadiness'
 import { clamp } from './numbers'
 
 /** The media that the preview is playing. With `place`, it first brings every layer to the clock's time. */
-export type MediaReadiness = (timeMs: number, options: { place: boolean }) => HTMLMediaElement[]
+type MediaReadiness = (timeMs: number, options: { place: boolean }) => HTMLMediaElement[]
 
-export interface ScrubFrame {
+interface ScrubFrame {
   /** What the user is dragging: a clip's start, its end, or the blade. */
   edge: 'in' | 'out' | 'cut'
   timeMs: number

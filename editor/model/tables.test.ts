@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest'
 import { closestAspectKey } from './aspects'
 import { transitionWindow, xfadeFilter } from './clipTransitions'
-import { exportBlockersOf } from './exportBlockers'
 import { shapePreset } from './shapes'
 import { clockLabel } from './time'
-import type { EditorComposition } from './types'
 
 test.each([
   [0, '00:00.0'],
@@ -37,18 +35,6 @@ test('a transition is no longer than its clips and centred on their cut', () => 
   expect(transitionWindow(left, next(624))).toBeNull()
   expect(transitionWindow(left, undefined)).toBeNull()
   expect(xfadeFilter('fadeblack')).toBe('transition=fadeblack')
-})
-
-test('clips on hidden layers block no export', () => {
-  const composition = {
-    tracks: [{ id: 'a' }, { id: 'b', disabled: true }],
-    clips: [
-      { trackId: 'a', sourceType: 'ai-image' },
-      { trackId: 'a', sourceType: 'ai-video' },
-      { trackId: 'b', sourceType: 'file', unresolved: { fileName: 'x', reason: 'missing' } },
-    ],
-  } as EditorComposition
-  expect(exportBlockersOf(composition)).toEqual(['AI clips that have not been generated yet'])
 })
 
 test('a shape is found by key, then by kind', () => {

@@ -1,3 +1,4 @@
+import { clamp } from '../model/numbers'
 import type { AudioEq } from '../model/types'
 import { playableUrl } from '../services/mediaAddress'
 
@@ -43,7 +44,7 @@ export const plainSound: SoundOutput = {
   },
   pauseElement: element => element.pause(),
   setElementVolume(element, level) {
-    const volume = Math.min(1, Math.max(0, level))
+    const volume = clamp(level, 0, 1)
     if (Math.abs(element.volume - volume) > 0.001) element.volume = volume
   },
   applyElementEq: () => {},

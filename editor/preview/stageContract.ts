@@ -148,7 +148,7 @@ export interface PreviewFilter {
 }
 
 /** One span of a caption that moves. */
-export interface CaptionSpan {
+interface CaptionSpan {
   text: string
   className: string
   style: CSSProperties

@@ -63,7 +63,7 @@ export interface ReauthMark {
   orgId: string | null
 }
 
-export interface SignUpForm {
+interface SignUpForm {
   firstName: string
   lastName: string
   email: string

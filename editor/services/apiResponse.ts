@@ -1,4 +1,5 @@
 import { currentEditorShell } from './editorShell'
+import { fieldsOf } from './fieldsOf'
 
 /** What every cloud call answers; calls never throw for an HTTP or network failure. */
 export interface ApiResponse<T = unknown> {
@@ -14,7 +15,7 @@ export interface ApiResponse<T = unknown> {
   body?: unknown
 }
 
-export interface ApiRefusal {
+interface ApiRefusal {
   code: 'STORAGE_QUOTA_EXCEEDED'
   message: string
 }
@@ -78,8 +79,5 @@ function recordIn(value: unknown): Fields | null {
   const record = typeof value === 'string' && value.startsWith('{') ? parseBody(value) : value
   return typeof record === 'object' && record !== null ? (record as Fields) : null
 }
-
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {}
 
 const textIn = (value: unknown): string | null => (typeof value === 'string' && value ? value : null)

@@ -1,5 +1,6 @@
 import { computed, readonly, ref } from 'vue'
 import { currentEditorShell } from './editorShell'
+import { fieldsOf } from './fieldsOf'
 
 /** What the server said about the versions it serves. */
 const minVersion = ref<string | null>(null)
@@ -94,10 +95,7 @@ export function noteVersionHeaders(answer: Response): void {
 
 /** The body of a 426 answer; any member may be missing. */
 export function markUpdateRequired(body: unknown): void {
-  const update = (typeof body === 'object' && body !== null ? body : {}) as Record<
-    string,
-    string | null | undefined
-  >
+  const update = fieldsOf(body) as Record<string, string | null | undefined>
   isBlocked.value = true
   minVersion.value = update.minVersion || minVersion.value
   latestVersion.value = update.latestVersion || latestVersion.value

@@ -1,14 +1,11 @@
 import { currentEditorShell, type AccountUser } from './editorShell'
+import { storedJson } from './storage'
 
 const storageKey = 'tovu-mallo-profile'
 
 /** The last known profile, so that the home screen can greet before the server answers. */
 export function loadCachedProfile(): AccountUser | null {
-  try {
-    return JSON.parse(currentEditorShell()?.storage?.get(storageKey) || 'null')
-  } catch {
-    return null
-  }
+  return storedJson(currentEditorShell()?.storage, storageKey) as AccountUser | null
 }
 
 export function saveCachedProfile(profile: AccountUser): void {

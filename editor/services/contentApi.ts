@@ -39,7 +39,7 @@ export interface MusicTrack {
   streamUrl?: string
 }
 
-export interface MusicTrackPage {
+interface MusicTrackPage {
   tracks: MusicTrack[]
   /** Asks for the next page; null on the last. */
   nextCursor: string | null
@@ -47,7 +47,7 @@ export interface MusicTrackPage {
   serverFiltered: boolean
 }
 
-export interface MusicQuery {
+interface MusicQuery {
   q?: string
   mood?: string
   provider?: string

@@ -3,7 +3,7 @@ import { jpegPath } from './filesApi'
 import { cachedMediaUrl, releaseMediaUrl } from './mediaCache'
 import { apiUrl, isApiUrl, readyAuthHeaders } from './requestHeaders'
 
-export interface MediaInfo {
+interface MediaInfo {
   orgId?: string | null
   fileId?: string | null
   mimeType?: string | null

@@ -36,7 +36,7 @@ export interface EditorShell extends ShellCallbacks {
   serviceBanner?: { surface: string; version?: string }
 }
 
-export interface ShellConnection {
+interface ShellConnection {
   apiBase: string
   /** The chosen workspace. */
   orgId?: string | null
@@ -95,7 +95,7 @@ export interface ShellCapabilities {
 }
 
 /** What the host can do; test that a callback exists before offering its feature. */
-export type ShellCallbacks = Partial<DesktopCallbacks>
+type ShellCallbacks = Partial<DesktopCallbacks>
 
 /** The desktop can do all of it. */
 export type DesktopCallbacks = ProjectWindowCallbacks &
@@ -136,7 +136,7 @@ interface ProjectWindowCallbacks extends Pick<
   }
 }
 
-export interface SaveFileOptions {
+interface SaveFileOptions {
   suggestedName: string
   data: ArrayBuffer | Uint8Array
   /** Without the dot. */

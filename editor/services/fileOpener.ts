@@ -3,7 +3,7 @@ import { useEditorSession } from './project/useEditorSession'
 import { useActiveOrg, useSharedState } from './sharedState'
 
 /** A workspace file as the files browser shows it. */
-export interface FileItem {
+interface FileItem {
   id: string
   fileName: string
   /** Where the stored media streams from. */
@@ -16,7 +16,7 @@ export interface FileItem {
 }
 
 /** Where a project made from here is filed. */
-export interface FilingPlace {
+interface FilingPlace {
   folderId?: string | null
   scopeType?: string | null
   scopeId?: string | null

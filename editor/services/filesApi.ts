@@ -86,7 +86,7 @@ export interface UploadOptions {
   displayName?: string | null
 }
 
-export interface LargeUploadPlace extends UploadOptions {
+interface LargeUploadPlace extends UploadOptions {
   mimeType: string
 }
 
@@ -101,14 +101,14 @@ export interface UploadedPart {
   etag: string
 }
 
-export interface LargeUpload {
+interface LargeUpload {
   key: string
   uploadId: string
   partSize: number
   parts: UploadPart[]
 }
 
-export interface LargeUploadStatus {
+interface LargeUploadStatus {
   alive: boolean
   partSize: number
   /** The parts still missing. */
@@ -116,7 +116,7 @@ export interface LargeUploadStatus {
   uploaded: UploadedPart[]
 }
 
-export interface FileQuery {
+interface FileQuery {
   scope?: string
   scopeId?: string | null
   /** Null is the scope's root. */
@@ -124,13 +124,13 @@ export interface FileQuery {
   recursive?: boolean
 }
 
-export interface FolderQuery {
+interface FolderQuery {
   scope?: string
   scopeId?: string | null
   parentFolderId?: string | null
 }
 
-export interface StorageSearch {
+interface StorageSearch {
   scopeType?: string
   category?: string
   mimeClass?: string

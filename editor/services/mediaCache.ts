@@ -11,7 +11,7 @@ import { isApiUrl } from './requestHeaders'
 import { keyMark, mediaCacheKey, veil, veiledBytes } from './mediaVeil'
 
 /** Fetches a media address with whatever credentials it needs. */
-export type MediaFetcher = (url: string) => Promise<Response>
+type MediaFetcher = (url: string) => Promise<Response>
 
 /** Media to play: from a file of the cache, or held by the page alone. */
 interface Media {

@@ -1,4 +1,5 @@
-import { editorStorage } from './storage'
+import { fieldsOf } from './fieldsOf'
+import { editorStorage, storedJson } from './storage'
 
 export interface MediaCachePolicy {
   mode: 'off' | 'unlimited' | 'capped'
@@ -13,14 +14,10 @@ export const DEFAULT_MEDIA_CACHE_POLICY: Readonly<MediaCachePolicy> = { mode: 'u
 export const MEDIA_CACHE_CAP_CHOICES: readonly number[] = [5, 10, 20, 50, 100, 250].map(size => size * gib)
 
 export function readMediaCachePolicy(): MediaCachePolicy {
-  try {
-    const stored = JSON.parse(editorStorage().get(storageKey) || '{}') as Partial<MediaCachePolicy>
-    const capBytes = typeof stored.capBytes === 'number' && stored.capBytes > 0 ? stored.capBytes : 0
-    if (stored.mode === 'off' || stored.mode === 'unlimited') return { mode: stored.mode, capBytes }
-    if (stored.mode === 'capped' && capBytes > 0) return { mode: 'capped', capBytes }
-  } catch {
-    // unreadable: the default
-  }
+  const stored = fieldsOf(storedJson(editorStorage(), storageKey)) as Partial<MediaCachePolicy>
+  const capBytes = typeof stored.capBytes === 'number' && stored.capBytes > 0 ? stored.capBytes : 0
+  if (stored.mode === 'off' || stored.mode === 'unlimited') return { mode: stored.mode, capBytes }
+  if (stored.mode === 'capped' && capBytes > 0) return { mode: 'capped', capBytes }
   return { ...DEFAULT_MEDIA_CACHE_POLICY }
 }
 

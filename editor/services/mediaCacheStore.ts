@@ -1,4 +1,6 @@
+import { fieldsOf } from './fieldsOf'
 import { withLockOrSkip } from './project/pageLocks'
+import { pageStorage, storedJson } from './storage'
 
 /** The cache's files in the page's private file system, and the index that says what they hold. */
 
@@ -19,7 +21,7 @@ export interface CacheEntry {
   d?: 1
 }
 
-export type CacheIndex = Record<string, CacheEntry>
+type CacheIndex = Record<string, CacheEntry>
 
 const indexKey = 'tovu-media-cache-index-v1'
 let opening: Promise<FileSystemDirectoryHandle | null> | null = null
@@ -38,24 +40,15 @@ export function openCacheStore(): Promise<FileSystemDirectoryHandle | null> {
 }
 
 export function readCacheIndex(): CacheIndex {
-  try {
-    const index: unknown = JSON.parse(localStorage.getItem(indexKey) ?? '{}')
-    return typeof index === 'object' && index !== null ? (index as CacheIndex) : {}
-  } catch {
-    return {}
-  }
+  return fieldsOf(storedJson(pageStorage, indexKey)) as CacheIndex
 }
 
 /** Every window writes the same index, so it is read afresh for each change. */
 export function changeCacheIndex(change: (index: CacheIndex) => void): void {
   const index = readCacheIndex()
   change(index)
-  try {
-    if (Object.keys(index).length) localStorage.setItem(indexKey, JSON.stringify(index))
-    else localStorage.removeItem(indexKey)
-  } catch {
-    // a full local storage costs a later download at most
-  }
+  // A full local storage costs a later download at most.
+  pageStorage.set(indexKey, Object.keys(index).length ? JSON.stringify(index) : '')
 }
 
 // A file that is removed or replaced takes its object URLs with it, in every window. So a window holds a shared

@@ -2,7 +2,7 @@ import type { AccountUser, AuthHeaders } from './editorShell'
 import { pause } from './pause'
 import { withLock } from './project/pageLocks'
 import { withoutTrailingSlashes } from './requestHeaders'
-import { editorStorage } from './storage'
+import { editorStorage, storedJson } from './storage'
 
 /**
  * The tokens of the package's own session. The access token lives only in memory; the refresh token is stored,
@@ -221,12 +221,8 @@ function persistSession(): void {
 }
 
 function readStoredSession(): StoredSession | null {
-  try {
-    const stored = JSON.parse(editorStorage().get(storageKey) || 'null') as Partial<StoredSession> | null
-    return stored?.refreshToken ? (stored as StoredSession) : null
-  } catch {
-    return null
-  }
+  const stored = storedJson(editorStorage(), storageKey) as Partial<StoredSession> | null
+  return stored?.refreshToken ? (stored as StoredSession) : null
 }
 
 function adoptStoredToken(): void {

@@ -1,6 +1,7 @@
 import { currentEditorShell, type KeyValueStorage } from './editorShell'
 
-const pageStorage: KeyValueStorage = {
+/** The page's own: what is set here holds for this installation, whoever is signed in. */
+export const pageStorage: KeyValueStorage = {
   get(key) {
     try {
       return window.localStorage.getItem(key)
@@ -21,4 +22,13 @@ const pageStorage: KeyValueStorage = {
 /** The host's storage, or the page's own where the host has none. Ask anew each time. */
 export function editorStorage(): KeyValueStorage {
   return currentEditorShell()?.storage ?? pageStorage
+}
+
+/** What is kept as JSON under a key; null for nothing, and for what is damaged. */
+export function storedJson(storage: KeyValueStorage | null | undefined, key: string): unknown {
+  try {
+    return JSON.parse(storage?.get(key) || 'null')
+  } catch {
+    return null
+  }
 }

@@ -1,12 +1,8 @@
 import type { ApiResponse } from './apiResponse'
+import { fieldsOf } from './fieldsOf'
 
 /** Takes the answer out of a `{data}` envelope, where the server sent one. */
 export async function unwrapped<T>(request: Promise<ApiResponse>): Promise<ApiResponse<T>> {
   const answer = await request
-  const inner = isRecord(answer.data) ? answer.data.data : undefined
-  return { ...answer, data: (inner ?? answer.data) as T | null }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null
+  return { ...answer, data: (fieldsOf(answer.data).data ?? answer.data) as T | null }
 }

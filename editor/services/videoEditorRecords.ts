@@ -272,7 +272,7 @@ export interface TemplateSave extends SaveTemplateRequest {
 }
 
 /** A word as it was heard; `filler` for an "um" or "uh". */
-export interface HeardWord {
+interface HeardWord {
   text: string
   startMs: number
   endMs: number
@@ -316,7 +316,7 @@ export interface VoiceInfo {
 }
 
 /** A way of speaking. */
-export interface DeliveryMode {
+interface DeliveryMode {
   key: VoiceMode
   label: string
   hint?: string

@@ -298,6 +298,24 @@ test('playing moves the playhead and redraws nothing else', async () => {
   expect((head?.left ?? 0) + (head?.width ?? 0) / 2).toBeCloseTo(180 + 8 + 150, 0)
 })
 
+test('the ruler stays in step with the clips while zooming goes on', async () => {
+  const page = await timelineWith([film('a', 10_000, 10_000), film('b', 20_000, 10_000)])
+  const canvas = page.host.querySelector('canvas')
+  /** So far down only the ticks with a label reach. */
+  const hasTickAt = (x: number) => {
+    const left = Math.round((x - (canvas?.getBoundingClientRect().left ?? 0)) * devicePixelRatio)
+    const pixel = canvas?.getContext('2d')?.getImageData(left, 12 * devicePixelRatio, 1, 1).data
+    return (pixel?.[3] ?? 0) > 0
+  }
+  for (const deltaY of [0, 200, -400]) {
+    const wheel = new WheelEvent('wheel', { deltaY, ctrlKey: true, cancelable: true })
+    page.host.querySelector('.etl-scroll')?.dispatchEvent(wheel)
+    await new Promise(requestAnimationFrame)
+    const [left = 0] = page.boxOf('etl-clip-b')
+    expect([left - 3, left, left + 3].map(hasTickAt)).toEqual([false, true, false])
+  }
+})
+
 test('of a long timeline only what is in view is on the page', async () => {
   const clips = Array.from({ length: 400 }, (_, i) => film(`n${i}`, i * 1000, 1000))
   const page = await timelineWith(clips)

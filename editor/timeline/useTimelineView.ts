@@ -1,4 +1,4 @@
-import { computed, nextTick, onMounted, onScopeDispose, ref, watch, type ShallowRef } from 'vue'
+import { computed, nextTick, onMounted, onScopeDispose, ref, shallowRef, watch, type ShallowRef } from 'vue'
 import { clamp } from '../model/numbers'
 import { ownerWindowOf } from '../model/ownerWindow'
 import type { PlaybackClock } from '../model/playbackClock'
@@ -70,15 +70,18 @@ export function useTimelineView(
     return before >= scrollLeft.value + viewportWidth.value ? before : whole * SPARE_WIDTH
   })
 
-  /** The times and the heights to draw. */
-  const drawnMs = computed<Stretch>(before => {
+  /** What to draw: the times, and the parts of the surface. */
+  const drawnMs = sparing<Stretch>(before => {
     const msPerPx = 1000 / pxPerSec.value
     const from = (scrollLeft.value - LANE_PAD) * msPerPx
     const view = { from, to: from + (viewportWidth.value - HEAD_WIDTH) * msPerPx }
     // What zooming leaves out of view is cleared away at rest.
     return drawnStretch(view, msPerPx, before, isZooming.value ? Infinity : undefined)
   })
-  const drawnY = computed<Stretch>(before =>
+  const drawnX = sparing<Stretch>(before =>
+    drawnStretch({ from: scrollLeft.value, to: scrollLeft.value + viewportWidth.value }, 1, before),
+  )
+  const drawnY = sparing<Stretch>(before =>
     drawnStretch({ from: scrollTop.value, to: scrollTop.value + viewportHeight.value }, 1, before),
   )
 
@@ -225,6 +228,7 @@ export function useTimelineView(
     spanWidth: computed(() => `${(SPAN_MS / 1000) * pxPerSec.value}px`),
     surfaceWidth,
     drawnMs,
+    drawnX,
     drawnY,
     ownerWindow,
     measure,
@@ -240,3 +244,14 @@ export function useTimelineView(
 }
 
 export type TimelineView = ReturnType<typeof useTimelineView>
+
+/**
+ * As a computed value, but its readers hear only of its changes. Hundreds of clips depend on these values, and
+ * each would ask in every frame whether they are still the same.
+ */
+function sparing<T>(compute: (before: T | undefined) => T): Readonly<ShallowRef<T>> {
+  const source = computed(compute)
+  const value = shallowRef(source.value)
+  watch(source, now => (value.value = now))
+  return value
+}

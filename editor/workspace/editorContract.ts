@@ -18,7 +18,7 @@ import type {
 } from '../services/videoEditorRecords'
 import type { TemplatesApi } from './templates/templatesApi'
 
-export type CaptionAnalysis = CaptionAnswer & Required<Pick<CaptionAnswer, 'segments' | 'words'>>
+type CaptionAnalysis = CaptionAnswer & Required<Pick<CaptionAnswer, 'segments' | 'words'>>
 
 export interface AiRequest extends Omit<AiGenerateRequest, 'seedOrgFileId'> {
   /** A picture of the neighbouring frame, to continue from. */

@@ -1,4 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
+import { isVideoMime } from '../model/media'
 import type { CompositionStore } from '../model/store'
 
 const LOOK_EVERY_MS = 40
@@ -15,7 +16,7 @@ export function useStageFirst(comp: CompositionStore, stage: () => HTMLElement |
   const beginsWithVideo = () =>
     comp.composition.clips.some(
       ({ startMs, srcUrl, mimeType, unresolved }) =>
-        startMs === 0 && srcUrl && !unresolved && mimeType?.startsWith('video/'),
+        startMs === 0 && srcUrl && !unresolved && isVideoMime(mimeType),
     )
   const hasFrame = () =>
     [...(stage()?.querySelectorAll('video') ?? [])].some(video => video.readyState >= video.HAVE_CURRENT_DATA)

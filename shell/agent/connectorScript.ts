@@ -7,7 +7,7 @@ export const SCRIPT_FILE = 'tovu-mallo-mcp.js'
 /** Makes a packaged application run the script it is given in place of starting. Node does so in any case. */
 export const SCRIPT_MODE = 'TOVU_SCRIPT_MODE'
 
-export interface BridgeCommand {
+interface BridgeCommand {
   command: string
   args: string[]
   env: Record<string, string>

@@ -11,7 +11,7 @@ const BODY_LIMIT = 8 * 1024 * 1024
 const SHORTEST_TOKEN = 32
 const LOOPBACK_ORIGIN = /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/
 
-export interface McpAddress {
+interface McpAddress {
   url: string
   token: string
 }

@@ -12,7 +12,7 @@ import { checkedFrame, checkedRender, MOST_FRAMES } from './animationRequest'
 import { type DrawingLimits, openDrawnPage } from './drawnPage'
 import { renderInParts } from './renderInParts'
 
-export interface EngineDeps {
+interface EngineDeps {
   browser: AnimationBrowser
   pages: AnimationPages
   finder: Pick<FfmpegFinder, 'readyFfmpeg'>

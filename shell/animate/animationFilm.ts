@@ -3,7 +3,7 @@ import { startFilming } from '../../media/startFfmpeg'
 import { colours } from '../render/codecs'
 
 /** Takes the pictures of an animation and makes its footage of them. */
-export interface AnimationFilm {
+interface AnimationFilm {
   /** Settles when there is room for the next one. */
   add(png: Buffer): Promise<void>
   finish(): Promise<void>

@@ -23,7 +23,7 @@ export interface Drawing {
 }
 
 /** A document that stands still until it is told what time it is. */
-export interface DrawnPage {
+interface DrawnPage {
   /** Brings it to a frame; one that is not seen may stay unpainted. */
   tick(atMs: number, frame: number, isSeen: boolean): Promise<void>
   showTransparency(): Promise<void>

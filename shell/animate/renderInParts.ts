@@ -13,7 +13,7 @@ const MOST_PARTS = Math.min(6, Math.max(2, Math.round(availableParallelism() / 3
 /** Shorter ones take longer to begin than to draw. */
 const LEAST_PART = 8
 
-export interface PartsJob {
+interface PartsJob {
   browser: Offscreen
   pages: AnimationPages
   limits: DrawingLimits

@@ -19,7 +19,7 @@ export interface RenderDeps {
   handle: HandleRenderCall
 }
 
-export type HandleRenderCall = <Channel extends keyof LocalRenderCalls>(
+type HandleRenderCall = <Channel extends keyof LocalRenderCalls>(
   channel: Channel,
   handler: (asking: AskingWindow, ...args: Parameters<LocalRenderCalls[Channel]>) => Answer<Channel>,
 ) => void

@@ -18,7 +18,7 @@ import { together } from './sideBySide'
 import { fetchSources, type RequestHeaders } from './sources'
 import { deliver, removeParts, removeUnfinished, soundCodec, soundName, type Workshop } from './workshop'
 
-export interface RenderTools {
+interface RenderTools {
   finder: FfmpegFinder
   pathForGrant: RenderDeps['pathForGrant']
 }

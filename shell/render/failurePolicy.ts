@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { statfs } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { RenderPlan } from '../../bridge/renderPlan'
+import { freeBytesOf, isDiskFull } from '../dataFolder'
 import { Abandoned, Cancelled, type ActiveRender } from './activeRender'
 import { StepFailure } from './runFf'
 
@@ -12,8 +12,7 @@ export function estimateBytes({ videoBitrate, audioBitrate = 0, durationMs }: Re
 
 /** Null when the volume can't be asked, which counts as enough. */
 export async function freeBytesAt(folder: string): Promise<number | null> {
-  const volume = await statfs(folder).catch(() => null)
-  return volume && volume.bavail * volume.bsize
+  return freeBytesOf(folder).catch(() => null)
 }
 
 /** Holds the job until the volume has this much room. */
@@ -81,6 +80,3 @@ function codeOf(error: unknown) {
   if (error instanceof StepFailure) return error.failure.code
   return isDiskFull(error) ? 'disk-full' : 'ffmpeg-failed'
 }
-
-export const isDiskFull = (error: unknown): boolean =>
-  error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT')

@@ -11,7 +11,7 @@ import type { RenderDeps } from './deps'
 export const FFMPEG_VERSION = '8.1.2-r3'
 
 /** One downloadable build. */
-export interface FfmpegBuild {
+interface FfmpegBuild {
   url: string
   /** Lower-case hexadecimal. */
   sha256: string
@@ -21,7 +21,7 @@ export interface FfmpegBuild {
 /** Builds by `targetKey`. None is published yet, so an FFmpeg has to be on the machine. */
 export const FFMPEG_MANIFEST: Readonly<Record<string, FfmpegBuild>> = {}
 
-export type DownloadProgress = (percent: number, receivedBytes: number, totalBytes: number) => void
+type DownloadProgress = (percent: number, receivedBytes: number, totalBytes: number) => void
 
 type Places = Pick<RenderDeps, 'resourcesDir' | 'toolsDir' | 'ffmpegSetting'>
 

@@ -16,7 +16,7 @@ export const variantWork = (plan: RenderPlan): number =>
   )
 
 /** The largest centred cut of the plan's picture in an aspect's shape, then scaled to its size. */
-export function variantFilter(plan: Pick<RenderPlan, 'width' | 'height'>, aspect: RenderAspect): string {
+function variantFilter(plan: Pick<RenderPlan, 'width' | 'height'>, aspect: RenderAspect): string {
   const ratio = aspect.width / aspect.height
   const width = Math.min(plan.width, Math.round(plan.height * ratio))
   const height = Math.min(plan.height, Math.round(width / ratio))

@@ -54,7 +54,7 @@ export function persist(dir: string, manifest: RenderJobManifest): Promise<void>
 }
 
 /** Settles when no write to this folder is under way. */
-export async function manifestWritten(dir: string): Promise<void> {
+async function manifestWritten(dir: string): Promise<void> {
   await lastWrites.get(dir)?.catch(() => {})
 }
 

@@ -15,7 +15,7 @@ export async function hasLength(ffmpeg: string, file: string, expectedS: number)
   return lengthS !== null && Math.abs(lengthS - expectedS) <= 0.35
 }
 
-export interface MediaStreams {
+interface MediaStreams {
   hasPicture: boolean
   hasSound: boolean
   /** Empty without a picture. */

@@ -6,7 +6,7 @@ import { FfmpegFinder } from './ffmpegFinder'
 import { RenderJobs } from './renderJobs'
 import { SinglePassRender } from './singlePass'
 
-export interface Renderer {
+interface Renderer {
   /** Also runs the animations' FFmpeg. */
   finder: FfmpegFinder
   /** Once, when the shell has started. */

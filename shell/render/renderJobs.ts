@@ -8,6 +8,7 @@ import type {
   RenderResult,
 } from '../../bridge/localRender'
 import { messageOf } from '../calls'
+import { isDiskFull } from '../dataFolder'
 import {
   Abandoned,
   ActiveRender,
@@ -18,7 +19,6 @@ import {
 } from './activeRender'
 import type { RenderDeps } from './deps'
 import { executeManifest } from './executeManifest'
-import { isDiskFull } from './failurePolicy'
 import type { FfmpegFinder } from './ffmpegFinder'
 import {
   deleteJob,

@@ -3,10 +3,10 @@ import { type FfmpegCommand, startFfmpeg } from '../../media/startFfmpeg'
 import { messageOf } from '../calls'
 import type { ActiveRender } from './activeRender'
 
-export type FailureCode =
+type FailureCode =
   'disk-full' | 'source-missing' | 'oom-suspected' | 'interrupted' | 'ffmpeg-failed' | 'stalled'
 
-export interface RenderFailure {
+interface RenderFailure {
   code: FailureCode
   /** For people. What FFmpeg said goes to the terminal. */
   detail: string

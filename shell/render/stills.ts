@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { runFfmpeg } from '../../media/startFfmpeg'
+import { convertPicture } from '../convertPicture'
 import { runProgram } from '../runProgram'
 
 const heifBrands = ['heic', 'heix', 'heim', 'heis', 'hevc', 'hevx', 'mif1', 'msf1']
@@ -58,10 +58,8 @@ export async function repeatableStill(
   }
 }
 
-async function firstPicture(ffmpeg: string, file: string, png: string, tiles: string[] = []) {
-  const output = [...tiles, '-frames:v', '1', '-update', '1', png]
-  return (await runFfmpeg(ffmpeg, { options: ['-y'], inputs: [{ file }], output })).isDone
-}
+const firstPicture = (ffmpeg: string, file: string, png: string, tiles: string[] = []) =>
+  convertPicture(ffmpeg, file, [...tiles, '-frames:v', '1', '-update', '1', png])
 
 /** Tries one way after the other until one has written the picture; null when none could. */
 async function asPng(png: string, ways: ((png: string) => Promise<boolean>)[]): Promise<string | null> {

@@ -3,7 +3,7 @@ const breathMs = 250
 /** Speech that is hurried more than this no longer sounds natural. */
 const mostHurried = 1.3
 
-export interface DialogueLine {
+interface DialogueLine {
   /** How long it takes to say. */
   spokenMs: number
   /** When it is wanted, from the start of the voice-over. */

@@ -1,14 +1,19 @@
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { join, resolve } from 'node:path'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { bundle } from '../../../shell/testing/bundle'
 import { testCloud } from '../../testing/testCloud'
 import { hurryToFit, lineStarts } from './dialogue'
 import { speakableText } from './speakableText'
 
 const robert = { id: 'a', name: 'Narrator', voiceId: 'local:rms', voiceName: 'Robert', speed: 1 }
 const sally = { id: 'b', name: 'Guide', voiceId: 'local:slt', voiceName: 'Sally', speed: 1 }
+
+/** The speech engine can bring down a test's own process; the application, too, gives it a thread. */
+const voiceThread = resolve('dist/voice-test/voiceThread.js')
+beforeAll(() => bundle(resolve('cloud/speech/voices/voiceThread.ts'), voiceThread, true))
 
 /** The samples of a file of the workspace, at 16 kHz. */
 function samplesOf(content: ArrayBuffer): Int16Array {
@@ -34,7 +39,7 @@ function onsetsMs(samples: Int16Array, gapMs = 600): number[] {
 }
 
 test('two characters speak when the script wants them to, and the answer outlives who asked', async () => {
-  const { baseUrl, person } = await testCloud()
+  const { baseUrl, person } = await testCloud({ voiceThread })
   const { send, org, accessToken } = await person('ann')
   const script = [
     { id: '1', characterId: 'a', text: 'Don’t go into the café — stay here.', startMs: 500 },
@@ -63,7 +68,7 @@ test('two characters speak when the script wants them to, and the answer outlive
 })
 
 test('a script that is too long is hurried to fit, within what sounds natural', async () => {
-  const { send } = await (await testCloud()).person('ann')
+  const { send } = await (await testCloud({ voiceThread })).person('ann')
   const text = 'We left the hut before sunrise, and for two hours nobody said a word.'
   const speak = async (fit: string, targetMs: number) => {
     const script = [{ id: '1', characterId: 'a', text }]
@@ -78,7 +83,7 @@ test('a script that is too long is hurried to fit, within what sounds natural', 
 })
 
 test('every listed voice speaks its sample, and others are refused by name', async () => {
-  const { send } = await (await testCloud()).person('ann')
+  const { send } = await (await testCloud({ voiceThread })).person('ann')
   const { voices } = (await send('GET', '~/video-editor/voices')).body.data
   for (const { id } of voices) {
     const sample = await send('POST', '~/video-editor/voices/sample', {

@@ -1,7 +1,7 @@
 import { isImageFile } from '../../services/fileKinds'
 import type { FileManagerFile, FolderPreview } from '../fileRecords'
 
-export interface FolderContents {
+interface FolderContents {
   /** Files in the folder and below it. */
   count: number
   /** Of the first files that lie in the folder itself. */

@@ -1,7 +1,9 @@
 import { computed, ref, shallowReactive, watch, type Ref } from 'vue'
 import { formatFileSize } from '../../services/fileKinds'
+import { pageStorage } from '../../services/storage'
 import { pathText, type FileManagerFile, type FileManagerFolder, type FolderMeta } from '../fileRecords'
-import { recordPreference, storedChoice, storePreference } from './preferences'
+import { totalBytes } from '../totalBytes'
+import { recordPreference, storedChoice } from './preferences'
 import { contentsOfSubfolders, nameBelow } from './subfolders'
 import { useFileSort } from './useFileSort'
 
@@ -94,9 +96,7 @@ export function useFileManagerState({ files, folders, realFolderPaths, folderMet
     folderColors,
     currentFolders,
     currentFiles,
-    totalSizeFormatted: computed(() =>
-      formatFileSize(currentFiles.value.reduce((total, { fileSize }) => total + (Number(fileSize) || 0), 0)),
-    ),
+    totalSizeFormatted: computed(() => formatFileSize(totalBytes(currentFiles.value))),
 
     navigateTo(path: readonly string[]): void {
       currentPath.value = [...path]
@@ -112,7 +112,7 @@ export function useFileManagerState({ files, folders, realFolderPaths, folderMet
     },
     setFolderColor(path: string, color: string): void {
       folderColors.value = { ...folderColors.value, [path]: color }
-      storePreference(colorsKey, JSON.stringify(folderColors.value))
+      pageStorage.set(colorsKey, JSON.stringify(folderColors.value))
     },
   }
 }

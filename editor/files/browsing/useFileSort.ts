@@ -1,7 +1,8 @@
 import { computed, ref, type Ref } from 'vue'
 import { fileExtension } from '../../services/fileKinds'
+import { pageStorage } from '../../services/storage'
 import type { FileManagerFile, FileManagerFolder } from '../fileRecords'
-import { recordPreference, storePreference } from './preferences'
+import { recordPreference } from './preferences'
 
 export type SortField = 'name' | 'date' | 'size' | 'type'
 export type SortDirection = 'asc' | 'desc'
@@ -37,7 +38,7 @@ export function useFileSort(listed: Readonly<Ref<readonly FileManagerFile[]>>) {
       const isTurned = field === sortField.value && sortDirection.value === 'asc'
       sortField.value = field
       sortDirection.value = isTurned ? 'desc' : 'asc'
-      storePreference(storageKey, JSON.stringify({ field, direction: sortDirection.value }))
+      pageStorage.set(storageKey, JSON.stringify({ field, direction: sortDirection.value }))
     },
 
     sortItems(files: readonly FileManagerFile[]): FileManagerFile[] {

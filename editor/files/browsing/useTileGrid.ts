@@ -89,13 +89,15 @@ export function useTileGrid(
       const from = origin()
       return Array.from({ length: count.value }, (_, index) => boxOf(index, from))
     },
-    /** The tiles to draw, from the first up to but not including the second. */
-    drawn: computed(() => {
+    /**
+     * Those of all items that are drawn. Each slot names the element that draws an item: one that scrolls out of
+     * sight leaves its own to one that comes in.
+     */
+    drawnOf<T>(items: readonly T[]): { item: T; slot: number }[] {
       const from = firstRow.value * columns.value
-      return [from, from + drawnCount.value] as const
-    }),
-    /** Names the element that draws a tile. Tiles that scroll out of sight leave theirs to those that come in. */
-    slotOf: (index: number) => index % drawnCount.value,
+      const drawn = items.slice(from, from + drawnCount.value)
+      return drawn.map((item, index) => ({ item, slot: (from + index) % drawnCount.value }))
+    },
     style: computed(() => ({
       height: `${Math.max(0, Math.ceil(count.value / columns.value) * rowStep.value - gapPx)}px`,
       paddingTop: `${firstRow.value * rowStep.value}px`,

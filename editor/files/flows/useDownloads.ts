@@ -3,7 +3,7 @@ import { currentEditorShell } from '../../services/editorShell'
 import { isApiUrl } from '../../services/requestHeaders'
 import { useSecureMedia } from '../../services/secureMedia'
 
-export interface SavedFile {
+interface SavedFile {
   fileName: string
   fileUrl: string
 }

@@ -1,6 +1,6 @@
 import { fileExtension } from '../../services/fileKinds'
 
-export type FileKind =
+type FileKind =
   | 'image'
   | 'video'
   | 'audio'

@@ -9,7 +9,7 @@ export interface OrgListing {
 }
 
 /** Where each folder of a listing stands. */
-export interface FolderPaths {
+interface FolderPaths {
   pathById: ReadonlyMap<string, string>
   idByPath: ReadonlyMap<string, string>
   /** Paths that more than one folder has. What they mean can't be told, so nothing is changed through them. */

@@ -19,7 +19,7 @@ const archives = list('zip rar tar gz 7z')
 /** Letters, digits and underscores at the very end of the name; a "c++" is none. */
 export const previewExtension = (fileName: string) => /\.(\w+)$/.exec(fileName)?.[1]?.toLowerCase() ?? ''
 
-export type PreviewKind = 'image' | 'pdf' | 'video' | 'audio' | 'markdown' | 'text' | 'other'
+type PreviewKind = 'image' | 'pdf' | 'video' | 'audio' | 'markdown' | 'text' | 'other'
 
 /** How the page itself can show a file. Only pictures are also known by their type. */
 export function previewKind({

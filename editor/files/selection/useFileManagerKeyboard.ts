@@ -1,6 +1,6 @@
 import { onBeforeUnmount, onMounted } from 'vue'
 
-export interface FileManagerKeyActions {
+interface FileManagerKeyActions {
   copy(): void
   cut(): void
   paste(): void

@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 
-const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false
+export const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false
 
 /** Files dragged in from outside the application, over one element and what lies in it. */
 export function useOutsideDrop(take: (files: File[], event: DragEvent) => void) {

@@ -4,7 +4,7 @@ import { stripProjectExtension } from '../../services/fileKinds'
 import { useProjectLibrary } from '../../services/project/library/useProjectLibrary'
 import { useEditorSession } from '../../services/project/useEditorSession'
 
-export interface HandedOverFile {
+interface HandedOverFile {
   name: string
   data: ArrayBuffer
 }

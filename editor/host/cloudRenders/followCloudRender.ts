@@ -3,7 +3,7 @@ import { VideoEditorApi } from '../../services/videoEditorApi'
 import type { RenderJob } from '../../services/videoEditorRecords'
 import { waitingText } from '../export/renderRows'
 
-export type CloudRenderEnd =
+type CloudRenderEnd =
   | { end: 'done'; job: RenderJob & { orgFileId: string } }
   | { end: 'failed'; message: string }
   /** Cancelled, or nobody looks at it here any more. */

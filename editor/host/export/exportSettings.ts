@@ -22,7 +22,7 @@ export type ExportSettings = {
 }
 
 export type Quality = 'low' | 'balanced' | 'high'
-export type OutputMode = 'full' | 'silent' | 'audio'
+type OutputMode = 'full' | 'silent' | 'audio'
 
 export const DEFAULT_EXPORT_SETTINGS: ExportSettings = {
   aspectKey: '16:9',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { movedRange, rangeTimeLabel, seekWithin, snapRange, withEnd, withStart } from './rangeBar'
+import { movedRange, seekWithin, snapRange, withEnd, withStart } from './rangeBar'
 
 const range = (fromMs: number, toMs: number) => ({ fromMs, toMs })
 
@@ -36,13 +36,4 @@ test.each([
 
 test('the preview is never sent out of the range', () => {
   expect([0, 3000, 9000].map(atMs => seekWithin(range(1000, 5000), atMs))).toEqual([1000, 3000, 4960])
-})
-
-test('times read as minutes, seconds and tenths', () => {
-  expect([5300, 62_000, 720_000, 59_980].map(rangeTimeLabel)).toEqual([
-    '0:05.3',
-    '1:02.0',
-    '12:00.0',
-    '1:00.0',
-  ])
 })

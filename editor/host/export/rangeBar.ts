@@ -38,10 +38,3 @@ export function movedRange({ fromMs, toMs }: TimeRange, byMs: number, durationMs
 
 export const seekWithin = ({ fromMs, toMs }: TimeRange, atMs: number) =>
   clamp(atMs, fromMs, Math.max(fromMs, toMs - SEEK_GAP_MS))
-
-/** "0:05.3", "12:00.0". */
-export function rangeTimeLabel(ms: number): string {
-  const tenths = Math.max(0, Math.round(ms / 100))
-  const minutes = Math.floor(tenths / 600)
-  return `${minutes}:${((tenths % 600) / 10).toFixed(1).padStart(4, '0')}`
-}

@@ -28,7 +28,7 @@ import { cloudBlockedReason, type RenderTarget } from './renderTarget'
 import { useInterruptedExport } from './useInterruptedExport'
 import { useRenderList } from './useRenderList'
 
-export interface ExportHost {
+interface ExportHost {
   /** The mounted editor, open or not. */
   editor: () => Pick<EditorHandle, 'comp' | 'playback'> | null | undefined
   notify: Notify

@@ -2,7 +2,7 @@ import type { CSSProperties } from 'vue'
 import type { CaptionLook } from '../../model/text/captionLooks'
 import { EMOJI_FAMILY, fontFamilyCss } from '../../model/text/fonts'
 
-export interface SampleWord {
+interface SampleWord {
   text: string
   style: CSSProperties
 }

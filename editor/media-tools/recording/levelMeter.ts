@@ -41,7 +41,7 @@ export function startLevelMeter(stream: MediaStream, isRecording: () => boolean)
 }
 
 /** The loudest sample behind each bar, from 0 to 1. */
-export function levelsOf(samples: Uint8Array): number[] {
+function levelsOf(samples: Uint8Array): number[] {
   const perBar = Math.floor(samples.length / BARS)
   return Array.from({ length: BARS }, (_, bar) => {
     const own = samples.subarray(bar * perBar, (bar + 1) * perBar)

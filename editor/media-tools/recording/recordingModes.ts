@@ -1,7 +1,7 @@
 export type RecordingMode = 'camera' | 'screen' | 'audio' | 'device'
 export type TakeKind = 'audio' | 'video'
 
-export interface ModeFacts {
+interface ModeFacts {
   label: string
   icon: string
   kind: TakeKind

@@ -28,7 +28,7 @@ function pickRecorderMimeType(kind: TakeKind): string {
   return TYPES[kind].find(isSupported) ?? `${kind}/webm`
 }
 
-export interface TakeRequest {
+interface TakeRequest {
   kind: TakeKind
   /** Begins the file's name. */
   fileStem: string

@@ -1,13 +1,13 @@
 import { currentEditorShell, type DesktopCallbacks } from '../../services/editorShell'
 import type { TakeBytes } from './recordedMedia'
 
-export interface TakeWriter {
+interface TakeWriter {
   add(chunk: Blob): void
   /** Null when nothing was recorded. */
   finish(): Promise<TakeBytes | null>
 }
 
-export interface TakeWriterEvents {
+interface TakeWriterEvents {
   /** The take has a place on the disk. */
   onBegun(takeId: string): void
   /** The disk takes no more. What it has is kept. */

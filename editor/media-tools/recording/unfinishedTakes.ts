@@ -13,7 +13,7 @@ interface UnfinishedTake {
   hasAudio: boolean
 }
 
-export type RecoveredTake = UnfinishedTake & { kept: KeptTake }
+type RecoveredTake = UnfinishedTake & { kept: KeptTake }
 
 const stored = new StoredList(
   'tovu-mallo-takes-v1',

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { makeId } from '../../model/media'
+import { clipEndMs, makeId } from '../../model/media'
 import { speechDurationMs } from '../../model/sound/speechLength'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip, VoiceBlock, VoiceCastMember, VoiceScriptLine } from '../../model/types'
@@ -81,13 +81,13 @@ export type VoiceBlockEdits = ReturnType<typeof useVoiceBlock>
 
 /** The footage that is seen while a voice block is heard. */
 export function findLinkedVideo(comp: CompositionStore, block: EditorClip): EditorClip | null {
-  const { startMs, durationMs, voice } = block
+  const { startMs, voice } = block
   if (voice?.linkedClipId) return comp.clipById(voice.linkedClipId) ?? null
   const isSeenWithIt = (clip: EditorClip) =>
     clip.sourceType === 'file' &&
     Boolean(clip.orgFileId) &&
     comp.trackKindOf(clip.trackId) === 'video' &&
-    clip.startMs < startMs + durationMs &&
-    clip.startMs + clip.durationMs > startMs
+    clip.startMs < clipEndMs(block) &&
+    clipEndMs(clip) > startMs
   return comp.composition.clips.find(isSeenWithIt) ?? null
 }

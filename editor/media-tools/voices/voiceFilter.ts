@@ -1,6 +1,6 @@
 import type { VoiceInfo } from '../../services/videoEditorRecords'
 
-export interface VoiceFilter {
+interface VoiceFilter {
   search: string
   /** Null lets all pass. */
   gender: string | null

@@ -13,7 +13,7 @@ export const ATMOS_TILES = {
   'fog-b': () => dotFieldSvg(52, 9, 220, 380, 0.1),
   bokeh: () => dotFieldSvg(61, 22, 18, 56, 0.55),
 } as const
-export type AtmosField = keyof typeof ATMOS_TILES
+type AtmosField = keyof typeof ATMOS_TILES
 
 /** A pattern drifting over the picture. */
 export interface AtmosLayer {

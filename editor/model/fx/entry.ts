@@ -7,7 +7,7 @@ export type FxPhase = 'in' | 'out' | 'between'
 /** "ramp" changes one way over its span, as an entrance or exit; "presence" is on for the span. */
 export type FxMode = 'ramp' | 'presence'
 
-export interface FxChoice {
+interface FxChoice {
   value: string
   label: string
   icon: string

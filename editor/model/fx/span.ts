@@ -5,7 +5,7 @@ import type { EasingName, EditorClip, FxParamValue, FxSpan } from '../types'
 import { effectEntry, fxDefaults, fxEntry } from './catalog'
 import type { FxParam, FxParams } from './entry'
 
-export interface FxSpanOptions {
+interface FxSpanOptions {
   startMs?: number
   durationMs?: number
   params?: FxParams

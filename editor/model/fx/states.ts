@@ -120,6 +120,14 @@ export function fxCanvasStates(clip: WithFx, t: number): FxCanvasState[] {
   })
 }
 
+/** How brightly a neon title shines: a tube that flickers on, always at the same moments. */
+export function neonLight({ progress, strength }: Pick<FxCanvasState, 'progress' | 'strength'>): number {
+  let light = 1
+  if (progress < 0.55) light = Math.sin(46 * progress) > 0.35 ? 1 : 0.12
+  else if (progress < 1) light = Math.sin(22 * progress) > -0.2 ? 1 : 0.55
+  return 1 - strength + strength * light
+}
+
 export function presenceFxStates(clip: WithFx, t: number): FxPresenceState[] {
   return (clip.fx ?? []).flatMap(span => {
     const entry = effectEntry(span.type)

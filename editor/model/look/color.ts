@@ -1,7 +1,7 @@
 import { clamp, lerp, roundTo } from '../numbers'
 
 /** Red, green and blue within 0..255, alpha within 0..1. */
-export type Rgba = [r: number, g: number, b: number, a: number]
+type Rgba = [r: number, g: number, b: number, a: number]
 
 const OPAQUE = 0.999
 const RGB_FORM =

@@ -114,6 +114,13 @@ export const EFFECT_STACKS: readonly EffectStack[] = [
 
 export const DEFAULT_DUOTONE: readonly [shadows: string, highlights: string] = ['#0b1e3d', '#ff4d6d']
 
+/** The colours that an effect's settings name; the usual one for each that they leave out. */
+export function duotoneColors({ shadow, highlight }: Readonly<Record<string, unknown>>): [string, string] {
+  const colorOr = (value: unknown, standard: string) =>
+    typeof value === 'string' && value ? value : standard
+  return [colorOr(shadow, DEFAULT_DUOTONE[0]), colorOr(highlight, DEFAULT_DUOTONE[1])]
+}
+
 /** The first pair is the one of a new duotone. */
 export const DUOTONE_PALETTES: readonly { key: string; label: string; colors: readonly [string, string] }[] =
   [

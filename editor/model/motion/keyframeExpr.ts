@@ -3,7 +3,7 @@ import type { Easing, Keyframe } from '../types'
 import { easingExpr } from './easing'
 import { channelEasing } from './keyframes'
 
-export interface KeyframePoint {
+interface KeyframePoint {
   atMs: number
   /** Rules the way to the next point. */
   easing: string | Easing

@@ -5,6 +5,10 @@ import { applyEasing, sampleCustomEasing, type EasingTable } from './easing'
 
 type Keyed = Pick<EditorClip, 'keyframes'>
 
+export function inTimeOrder(keyframes: readonly Keyframe[] = []): Keyframe[] {
+  return keyframes.toSorted((a, b) => a.atMs - b.atMs)
+}
+
 /** The keyframes around a time: progress from `a` to `b`, plain and eased by the easing of `a`. */
 export interface KeyframeSegment {
   a: Keyframe
@@ -81,7 +85,7 @@ export function opacityAt(clip: Pick<EditorClip, 'keyframes' | 'opacity'>, t: nu
   return channelAt(clip, keyframe => keyframe.opacity, t, 'opacity') ?? clip.opacity
 }
 
-export interface EaseTables {
+interface EaseTables {
   curve?: Easing['curve']
   table?: EasingTable
   eases?: Record<string, Easing & { table?: EasingTable }>

@@ -165,6 +165,16 @@ describe('blocks', () => {
     expect(kinds).toEqual(['circle', 'line', 'rect'])
   })
 
+  test.each([
+    [1920, 1080],
+    [1080, 1920],
+    [1080, 1080],
+  ])('a circle is round in a frame of %i × %i', (width, height) => {
+    const circle = compWith([], { width, height }).addShapeClip('circle', 0)?.shape
+    const roundness = ((circle?.widthPct ?? 0) * width) / ((circle?.heightPct ?? 0) * height)
+    expect(roundness).toBeCloseTo(1)
+  })
+
   test('continue the footage that touches them', () => {
     const comp = compWith([
       { id: 'V1', startMs: 0, durationMs: 1000 },

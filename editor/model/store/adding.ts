@@ -198,13 +198,18 @@ export function addEdits(state: StoreState) {
       const track = found ?? insertLayer(state, 'video', 'top', { autoCreated: true })
       if (!track) return null
       const { label, kind, style } = shapePreset(presetKey)
+      const shape = copyOf({ kind, ...style })
+      // The presets are made for a wide frame; a circle is round in every one.
+      if (kind === 'circle') {
+        shape.heightPct *= composition.width / composition.height / (16 / 9)
+      }
       return addBlock(track.id, 'shape', startMs, {
         label,
         durationMs: TITLE_MS,
         volume: 0,
         muted: true,
         transform: { ...CENTRED },
-        shape: copyOf({ kind, ...style }),
+        shape,
       })
     },
 

@@ -56,6 +56,67 @@ describe('caption clips', () => {
   })
 })
 
+test.each([
+  ['good Sunday to all', ['good 0', 'Sunday 300', 'to 600', 'all 900']],
+  ['good day', ['good 0', 'day 300']],
+  ['well, good day to all', ['well, 0', 'good 150', 'day 300', 'to 600', 'all 900']],
+  ['good day to all of you', ['good 0', 'day 300', 'to 600', 'all 900', 'of 1000', 'you 1100']],
+  ['', []],
+])('a moving caption corrected to “%s” shows just that, at the times it was spoken', (content, shown) => {
+  const comp = compWith([])
+  const heard = { ...spoken(0, 'good day to all'), endMs: 1200 }
+  comp.setCaptionLanguages({ en: [heard] }, 'en', captionLookByKey('karaoke'))
+  const caption = () => comp.composition.clips[0]
+  const times = () => caption()?.text?.captionAnim?.words.map(({ text, startMs }) => `${text} ${startMs}`)
+  for (const typed of ['', 'g', content]) comp.updateText(caption()?.id ?? '', { content: typed })
+  expect(times()).toEqual(shown)
+  comp.undo()
+  expect(times()).toEqual(['good 0', 'day 300', 'to 600', 'all 900'])
+})
+
+test('the words of a moving caption keep their moments when it is trimmed, cut in two and corrected', () => {
+  const comp = compWith([])
+  comp.setCaptionLanguages({ en: [spoken(1000, 'one two three')] }, 'en', captionLookByKey('karaoke'))
+  const [caption] = comp.composition.clips
+  const id = caption?.id ?? ''
+  const moments = () =>
+    comp.composition.clips.map(({ startMs, text }) =>
+      text?.captionAnim?.words.map(word => startMs + word.startMs),
+    )
+  const spokenAt = [1000, 1300, 1600]
+  comp.trimClip(id, 'start', 200)
+  expect(moments()).toEqual([spokenAt])
+  comp.updateText(id, { content: 'one two free' })
+  expect(moments()[0]?.slice(1)).toEqual(spokenAt.slice(1))
+  comp.splitAtPlayhead(1500, id)
+  expect(moments().map(times => times?.slice(1))).toEqual([spokenAt.slice(1), spokenAt.slice(1)])
+})
+
+test('captions that were moved or corrected take a new look like all others', () => {
+  const comp = compWith([])
+  comp.setCaptionLanguages(
+    { en: [spoken(1000, 'good day'), spoken(3000, 'all well')] },
+    'en',
+    captionLookByKey('punch'),
+  )
+  comp.removeRanges([{ startMs: 0, endMs: 500 }])
+  comp.updateText(comp.composition.clips[1]?.id ?? '', { content: 'All’s well' })
+  const lines = () =>
+    comp.composition.clips.map(({ startMs, text }) => [
+      text?.content,
+      text?.captionAnim?.words.map(word => `${word.text} ${startMs + word.startMs}`),
+    ])
+  const expected = [
+    ['good day', ['good 500', 'day 800']],
+    ['All’s well', ['All’s 2500', 'well 2800']],
+  ]
+  for (const look of ['neon', 'classic', 'neon']) {
+    comp.setCaptionStyle(captionLookByKey(look))
+    expect(lines().map(([text]) => text)).toEqual(['good day', 'All’s well'])
+    if (look === 'neon') expect(lines()).toEqual(expected)
+  }
+})
+
 describe('languages', () => {
   const bilingual = () => {
     const comp = compWith([])

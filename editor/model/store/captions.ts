@@ -16,6 +16,27 @@ const LAYER_LABEL = 'Captions'
 /** The language key of lines that were taken from the timeline. */
 const ORIGINAL = 'original'
 
+const isSameText = (one: CaptionSegment, other: CaptionSegment) =>
+  one.text.trim().toLowerCase() === other.text.trim().toLowerCase()
+
+/** A line that was moved or corrected, its letters as they were heard and its words where it now is. */
+function movedLine(line: CaptionSegment, known: readonly CaptionSegment[]): CaptionSegment {
+  const heard = known.find(old => isSameText(old, line))
+  if (!heard) return line
+  const { text } = heard
+  if (!line.words) {
+    const byMs = line.startMs - heard.startMs
+    const shifted = heard.words?.map(word => ({
+      ...word,
+      startMs: word.startMs + byMs,
+      endMs: word.endMs + byMs,
+    }))
+    return { ...line, text, ...(shifted && { words: shifted }) }
+  }
+  const letters = text.trim().split(/\s+/)
+  return { ...line, text, words: line.words.map((word, i) => ({ ...word, text: letters[i] ?? word.text })) }
+}
+
 /** Lines that start this near to each other, with the same words, are the same line. */
 const SAME_LINE_MS = 2
 
@@ -160,18 +181,20 @@ export function captionEdits(state: StoreState) {
     return writeClips(lines)
   }
 
-  /** The active language with the edits made on the timeline; words are kept where a line only changed case. */
-  function withTimelineEdits(): typeof captions.value {
+  /**
+   * The active language with the edits made on the timeline; words are kept where a line only changed case, or
+   * with `keepsWords` all of them.
+   */
+  function withTimelineEdits(keepsWords = false): typeof captions.value {
     const { active, byLang } = captions.value
     if (!active) return captions.value
     const known = byLang[active] ?? []
-    const lines = segments(false).map(line => {
+    const lines = segments(keepsWords).map(line => {
       const same = known.find(
-        old =>
-          Math.abs(old.startMs - line.startMs) < SAME_LINE_MS &&
-          old.text.trim().toLowerCase() === line.text.toLowerCase(),
+        old => Math.abs(old.startMs - line.startMs) < SAME_LINE_MS && isSameText(old, line),
       )
-      return same ? { ...same, startMs: line.startMs, endMs: line.endMs } : line
+      if (same) return { ...same, startMs: line.startMs, endMs: line.endMs }
+      return keepsWords ? movedLine(line, known) : line
     })
     return { active, byLang: { ...byLang, [active]: lines } }
   }
@@ -201,7 +224,7 @@ export function captionEdits(state: StoreState) {
     },
 
     setCaptionStyle(newLook: CaptionLook): number {
-      const sets = withTimelineEdits()
+      const sets = withTimelineEdits(true)
       look.value = copyOf(newLook)
       if (sets.active) return show(sets)
       const lines = segments(true)

@@ -1,10 +1,14 @@
+import { toRaw } from 'vue'
 import { MAX_LOOK_EFFECTS, MIN_CLIP_MS } from '../limits'
 import { isNeutralGrade } from '../look/grade'
 import { motionPresetKeyframes } from '../motion/cameraMotions'
 import { clampTransform, defaultTransform } from '../motion/transform'
 import { isFlatEq } from '../sound/eq'
+import { rewordCaption } from '../text/rewordCaption'
 import type {
   AudioEq,
+  CaptionAnim,
+  CaptionWord,
   ClipFrame,
   ClipShape,
   ClipText,
@@ -28,6 +32,8 @@ export function soundFields<T extends object>(patch: Partial<T>): Partial<T> {
 
 export function clipValueEdits(state: StoreState) {
   const { history } = state
+  /** What moving captions said before anybody typed: the times of their words survive while a line is rewritten. */
+  const heardWords = new WeakMap<CaptionAnim, readonly CaptionWord[]>()
 
   function members(clipId: string): EditorClip[] {
     const clip = state.clip(clipId)
@@ -59,10 +65,17 @@ export function clipValueEdits(state: StoreState) {
     },
 
     updateText(clipId: string, patch: Partial<ClipText>, options: StepOption = {}): void {
-      const text = state.clip(clipId)?.text
+      const clip = state.clip(clipId)
+      const text = clip?.text
       if (!text) return
       if (options.snapshot !== false) history.recordCoalesced(editKey('text', clipId, patch))
       assignFields(text, soundFields(patch))
+      if (text.captionAnim && ('content' in patch || 'fontFamily' in patch || 'bold' in patch)) {
+        const heard = heardWords.get(toRaw(text.captionAnim)) ?? text.captionAnim.words
+        const reworded = rewordCaption(text.captionAnim, heard, text, clip.durationMs)
+        heardWords.set(reworded, heard)
+        text.captionAnim = reworded
+      }
     },
 
     updateShape(clipId: string, patch: Partial<ClipShape>, options: StepOption = {}): void {

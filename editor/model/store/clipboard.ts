@@ -12,7 +12,7 @@ export interface EditorClipboard {
   spanMs: number
 }
 
-export interface ClipboardItem {
+interface ClipboardItem {
   clip: EditorClip
   /** From the earliest copied start. */
   offsetMs: number

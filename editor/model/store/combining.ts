@@ -1,4 +1,5 @@
 import { clipEndMs, isImageMime, makeId } from '../media'
+import { lengthLabel } from '../time'
 import type { EditorClip, MediaItem } from '../types'
 import { assignFields } from './copies'
 import { knownLength, sourceLengthOf } from './newClips'
@@ -88,8 +89,8 @@ export function combineEdits(state: StoreState) {
       const { orgFileId, srcUrl, mimeType, label } = media
       const durationMs = knownLength(media.durationMs)
       if (!isImageMime(mimeType) && durationMs && durationMs < clip.durationMs) {
-        const seconds = (clip.durationMs / 1000).toFixed(1)
-        return { ok: false, reason: `“${slot.label}” needs a clip at least ${seconds}s long.` }
+        const length = lengthLabel(clip.durationMs)
+        return { ok: false, reason: `“${slot.label}” needs a clip at least ${length} long.` }
       }
       history.record()
       assignFields(clip, {

@@ -52,6 +52,17 @@ export function shiftKeyframes(clip: EditorClip, byMs: number): void {
   )
 }
 
+/** The words of a moving caption keep their moments when its beginning moves; those outside are not lit. */
+export function shiftWords({ text }: EditorClip, byMs: number): void {
+  if (!text?.captionAnim || byMs === 0) return
+  const words = text.captionAnim.words.map(word => ({
+    ...word,
+    startMs: word.startMs + byMs,
+    endMs: word.endMs + byMs,
+  }))
+  text.captionAnim = { ...text.captionAnim, words }
+}
+
 /** For changes of a clip's length: a camera motion goes on lasting as long as the clip. */
 export function withItsMotion(clip: EditorClip, resize: () => void): void {
   const { keyframes = [], durationMs } = clip
@@ -74,6 +85,7 @@ function keepPart(clip: EditorClip, fromMs: number, toMs: number): void {
   const losesEnd = toMs < clip.durationMs
   Object.assign(clip, playbackOfPart(clip, fromMs, toMs))
   shiftKeyframes(clip, -fromMs)
+  shiftWords(clip, -fromMs)
   if (losesEnd)
     setKeyframes(
       clip,

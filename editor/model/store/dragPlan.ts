@@ -19,7 +19,7 @@ export interface DragPlan {
   snapLatch: SnapLatch | null
 }
 
-export interface DragMove {
+interface DragMove {
   id: string
   /** What would start before 0 and is cut off the clip's head, so that it stays with what it is linked to. */
   cutMs?: number
@@ -29,13 +29,13 @@ export interface DragMove {
   startMs: number
 }
 
-export interface PushedClip {
+interface PushedClip {
   id: string
   startMs: number
   cutMs?: number
 }
 
-export interface LayerSpawn {
+interface LayerSpawn {
   key: string
   kind: TrackKind
   anchorTrackId: string | null
@@ -219,7 +219,7 @@ function clipsTouching({ scene, movingIds }: Drag, atMs: number): string[] {
 }
 
 /** The edges of a clip, or the one that is dragged alone. */
-export type SnapEdges = readonly { edge: SnapLatch['edge']; atMs: number }[]
+type SnapEdges = readonly { edge: SnapLatch['edge']; atMs: number }[]
 
 export const deltaToSnap = ({ at, edge }: SnapLatch, edges: SnapEdges) =>
   at - (edges.find(one => one.edge === edge)?.atMs ?? at)

@@ -4,7 +4,7 @@ import { GRADE_DEFAULTS, isNeutralGrade } from '../look/grade'
 import { layerEffectsAt } from '../look/layerEffects'
 import { shapeStyleAt, shapeStyleOf } from '../look/shapeStyle'
 import { EASING_BEZIERS, normalizeBezier } from '../motion/easing'
-import { channelAt, keyframeNear, opacityAt } from '../motion/keyframes'
+import { channelAt, inTimeOrder, keyframeNear, opacityAt } from '../motion/keyframes'
 import { clampTransform, defaultTransform, transformAt } from '../motion/transform'
 import { clamp } from '../numbers'
 import { flatEq } from '../sound/eq'
@@ -30,10 +30,6 @@ type SeededChannel = 'color' | 'gradient' | 'effects' | 'shape' | 'volume' | 'eq
 
 function customCurve(...candidates: (EasingCurve | undefined)[]): EasingCurve {
   return normalizeBezier(candidates.find(Boolean) ?? EASING_BEZIERS['ease-in-out'])
-}
-
-function inTimeOrder(keyframes: readonly Keyframe[]): Keyframe[] {
-  return keyframes.toSorted((a, b) => a.atMs - b.atMs)
 }
 
 /** Every value that the clip's keyframes hold, as it is at a time. */
@@ -222,7 +218,7 @@ export function keyframeEdits(state: StoreState, values: ReturnType<typeof clipV
       const found = find(clipId, clipMs)
       if (!found || !Number.isFinite(toMs)) return null
       const { clip, keyframe } = found
-      const keyframes = inTimeOrder(clip.keyframes ?? [])
+      const keyframes = inTimeOrder(clip.keyframes)
       const index = keyframes.indexOf(keyframe)
       const before = keyframes[index - 1]
       const after = keyframes[index + 1]

@@ -1,5 +1,5 @@
 import { layerEffectsLabel } from '../look/layerEffects'
-import { channelEasing, hasOwnChannelEasing } from '../motion/keyframes'
+import { channelEasing, hasOwnChannelEasing, inTimeOrder } from '../motion/keyframes'
 import { isFlatEq } from '../sound/eq'
 import type { EditorClip, Keyframe } from '../types'
 import type { KeyframePart, KeyframeRow } from './animatedValues'
@@ -156,7 +156,7 @@ function pictureParts(clip: EditorClip, keyframes: Keyframe[], layerKind: string
 
 /** A clip's keyframes for the panel that lists them, each with the properties that move. */
 export function keyframeRows(clip: EditorClip, layerKind: string, isMain: boolean): KeyframeRow[] {
-  const keyframes = (clip.keyframes ?? []).toSorted((a, b) => a.atMs - b.atMs)
+  const keyframes = inTimeOrder(clip.keyframes)
   const all =
     layerKind === 'audio' ? audioParts(clip, keyframes) : pictureParts(clip, keyframes, layerKind, isMain)
   const shown = keyframes.length > 1 ? all.filter(({ isOn }) => isOn) : []

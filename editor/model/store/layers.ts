@@ -7,7 +7,7 @@ import type { StoreState } from './state'
 
 const KIND_WORDS: Record<TrackKind, string> = { video: 'Video', audio: 'Audio', text: 'Text' }
 
-export type LayerPlace = { before: string } | { after: string } | 'top' | 'bottom'
+type LayerPlace = { before: string } | { after: string } | 'top' | 'bottom'
 
 export function canAddLayer({ composition }: StoreState, kind: TrackKind): boolean {
   return composition.tracks.filter(track => track.kind === kind).length < MAX_LAYERS_PER_KIND

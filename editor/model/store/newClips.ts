@@ -30,7 +30,7 @@ export function knownLength(durationMs: number | undefined): number | undefined 
 }
 
 /** How long a file lies on the timeline when it is added. */
-export function lengthOf(media: Pick<MediaItem, 'mimeType' | 'durationMs'>): number {
+function lengthOf(media: Pick<MediaItem, 'mimeType' | 'durationMs'>): number {
   if (isImageMime(media.mimeType)) return DEFAULT_STILL_MS
   return Math.max(MIN_CLIP_MS, knownLength(media.durationMs) ?? DEFAULT_STILL_MS)
 }

@@ -1,10 +1,12 @@
+import { clamp } from '../numbers'
+
 /**
  * Readers of stored records. A reader answers a clean copy of what it is given, or undefined when that is
  * damaged. Whoever reads a record drops a damaged optional part and gives up only without a needed one.
  */
 export type Reader<T> = (value: unknown) => T | undefined
 
-export type FieldReaders<T> = { [K in keyof T]-?: Reader<Exclude<T[K], undefined>> }
+type FieldReaders<T> = { [K in keyof T]-?: Reader<Exclude<T[K], undefined>> }
 
 export const text: Reader<string> = value => (typeof value === 'string' ? value : undefined)
 export const name: Reader<string> = value => text(value) || undefined
@@ -19,7 +21,7 @@ export function only<const T>(...values: T[]): Reader<T> {
 export function within(min: number, max = Infinity): Reader<number> {
   return value => {
     const read = number(value)
-    return read === undefined ? undefined : Math.min(max, Math.max(min, read))
+    return read === undefined ? undefined : clamp(read, min, max)
   }
 }
 

@@ -14,7 +14,7 @@ interface TimeRange {
   endMs: number
 }
 
-function canSplit(clip: EditorClip, atMs: number): boolean {
+export function canSplit(clip: EditorClip, atMs: number): boolean {
   return atMs - clip.startMs >= MIN_CLIP_MS && clipEndMs(clip) - atMs >= MIN_CLIP_MS
 }
 

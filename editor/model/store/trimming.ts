@@ -3,7 +3,7 @@ import { clipEndMs, NO_LENGTH_LIMIT } from '../media'
 import { clamp } from '../numbers'
 import { clipMeanSpeed, sourceSpanMs } from '../timing/speed'
 import type { EditorClip } from '../types'
-import { shiftKeyframes, withItsMotion } from './cuts'
+import { shiftKeyframes, shiftWords, withItsMotion } from './cuts'
 import { settleLayers } from './layers'
 import { isMagnetic, neighborLimits, packMainTrack } from './placing'
 import type { StoreState } from './state'
@@ -50,6 +50,7 @@ function trimStart(clip: EditorClip, deltaMs: number, roomMs: number): void {
   clip.startMs += shiftMs
   clip.durationMs -= shiftMs
   shiftKeyframes(clip, -shiftMs)
+  shiftWords(clip, -shiftMs)
 }
 
 function trimEnd(clip: EditorClip, deltaMs: number, roomMs: number): void {

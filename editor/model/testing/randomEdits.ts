@@ -51,8 +51,7 @@ type NoEdit =
   | 'ensureAudioTrackPublic'
 
 // `splitAtPlayhead` and its like end like a reader's name but edit.
-export type EditName =
-  Exclude<Functions<CompositionStore>, NoEdit> | 'splitAtPlayhead' | 'splitSelectedAtPlayhead'
+type EditName = Exclude<Functions<CompositionStore>, NoEdit> | 'splitAtPlayhead' | 'splitSelectedAtPlayhead'
 
 /** Edits of which undo takes back nothing, or not all, on purpose: facts about files, settings, the shelf. */
 export const NOT_UNDONE: ReadonlySet<EditName> = new Set<EditName>([

@@ -1,4 +1,4 @@
-export interface FontEntry {
+interface FontEntry {
   /** What projects store. */
   key: string
   label: string

@@ -1,3 +1,4 @@
+import { clamp } from '../numbers'
 import type { EditorClip } from '../types'
 import { fontFamilyCss } from './fonts'
 import { textMeasureContext } from './measure'
@@ -56,5 +57,5 @@ function broken(line: string, fits: (line: string) => boolean): string[] {
 /** The part of a text that a typewriter has written. */
 export function typedText(content: string, typed: number): string {
   const characters = Array.from(content)
-  return characters.slice(0, Math.ceil(Math.min(1, Math.max(0, typed)) * characters.length)).join('')
+  return characters.slice(0, Math.ceil(clamp(typed, 0, 1) * characters.length)).join('')
 }

@@ -7,7 +7,7 @@ import { inTime } from '../../services/inTime'
 import { playableUrl } from '../../services/mediaAddress'
 import { pictureSize } from '../../services/pictureSize'
 
-export type Attachable = Omit<AnimateAsset, 'token'>
+type Attachable = Omit<AnimateAsset, 'token'>
 
 /** The project's pictures and footage that a block does not have yet. */
 export function attachCandidates(comp: CompositionStore, block: EditorClip): Attachable[] {

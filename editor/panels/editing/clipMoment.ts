@@ -1,8 +1,20 @@
 import { computed } from 'vue'
+import { covers } from '../../model/media'
 import { clamp } from '../../model/numbers'
 import type { PlaybackClock } from '../../model/playbackClock'
 import type { EditorClip } from '../../model/types'
 import type { Gestures } from './gestures'
+
+/** Whoever edits a clip sees it, wherever the playhead was. */
+export function showClip(clip: EditorClip, playback: PlaybackClock): void {
+  if (playback.playing.value || covers(clip, playback.playheadMs.value)) return
+  const { startMs, durationMs, keyframes } = clip
+  const lastMs = startMs + durationMs - 1
+  // What moves keeps the moment whose values the panel shows.
+  playback.seek(
+    keyframes?.length ? clamp(playback.playheadMs.value, startMs, lastMs) : startMs + durationMs / 2,
+  )
+}
 
 /**
  * The timeline time at which a panel reads and writes the values of a clip: the playhead, kept within the clip.
@@ -19,6 +31,10 @@ export function useClipMoment(clip: () => EditorClip, playback: PlaybackClock, g
   })
   return {
     atMs,
-    writeMs: () => withinClip(gestures.heldMs.value ?? playback.playheadMs.value),
+    writeMs(): number {
+      const ms = withinClip(gestures.heldMs.value ?? playback.playheadMs.value)
+      showClip(clip(), playback)
+      return ms
+    },
   }
 }

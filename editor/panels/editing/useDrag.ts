@@ -1,31 +1,18 @@
-import { onScopeDispose } from 'vue'
+import { usePointer } from '../../services/usePointer'
 
-interface Follower {
+interface Drag {
   move(event: PointerEvent): void
+  /** Runs last, also when the panel goes away before the pointer is released. */
   release?(): void
 }
 
-/**
- * Follows the pointer from a press to its release, in the window that shows the panel at that moment: a detached
- * panel lives in a window of its own.
- */
+/** Follows one pointer at a time: a new drag ends the one before. */
 export function useDrag(currentWindow: () => Window) {
+  const follow = usePointer(currentWindow)
   let stop: (() => void) | undefined
-  onScopeDispose(() => stop?.())
 
-  return function follow({ move, release }: Follower): void {
+  return function drag({ move, release }: Drag): void {
     stop?.()
-    const view = currentWindow()
-    const end = () => {
-      stop = undefined
-      view.removeEventListener('pointermove', move)
-      view.removeEventListener('pointerup', end)
-      view.removeEventListener('pointercancel', end)
-      release?.()
-    }
-    stop = end
-    view.addEventListener('pointermove', move)
-    view.addEventListener('pointerup', end)
-    view.addEventListener('pointercancel', end)
+    stop = follow({ move, finish: release })
   }
 }

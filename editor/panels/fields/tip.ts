@@ -1,9 +1,9 @@
 import type { ObjectDirective } from 'vue'
+import { keptInWindow, WINDOW_MARGIN } from '../../menus/menuPlace'
 import { ownerWindowOf } from '../../model/ownerWindow'
 
 const DELAY_MS = 500
 const GAP = 6
-const MARGIN = 8
 
 const texts = new WeakMap<HTMLElement, string>()
 const bubbles = new WeakMap<Document, HTMLElement>()
@@ -35,8 +35,8 @@ function show(element: HTMLElement): void {
   const { width, height } = bubble.getBoundingClientRect()
   const left = target.left + (target.width - width) / 2
   const below = target.bottom + GAP
-  const fitsBelow = below + height + MARGIN <= view.innerHeight
-  bubble.style.left = `${Math.max(MARGIN, Math.min(left, view.innerWidth - width - MARGIN))}px`
+  const fitsBelow = below + height + WINDOW_MARGIN <= view.innerHeight
+  bubble.style.left = keptInWindow(left, width, view.innerWidth)
   bubble.style.top = `${fitsBelow ? below : target.top - GAP - height}px`
 }
 

@@ -127,6 +127,8 @@ describe('media', () => {
     dataTransfer.items.add(file)
     const send = (type: string) =>
       pane.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }))
+    await page.getByRole('tab', { name: 'Music' }).click()
+    page.getByTestId('editor-library').element().dispatchEvent(new DragEvent('dragenter', { dataTransfer }))
     send('dragenter')
     await expect.element(page.getByText('Drop to add to your media')).toBeVisible()
     send('drop')

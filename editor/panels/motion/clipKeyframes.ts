@@ -1,4 +1,5 @@
 import { computed } from 'vue'
+import { inTimeOrder } from '../../model/motion/keyframes'
 import { clamp } from '../../model/numbers'
 import type { PlaybackClock } from '../../model/playbackClock'
 import type { EditorClip, Keyframe } from '../../model/types'
@@ -11,7 +12,7 @@ export type MotionKind = 'audio' | 'text' | 'shape' | 'layer' | 'zoom'
 
 /** The keyframes of a clip against the playhead. */
 export function useClipKeyframes(clip: () => EditorClip, playback: PlaybackClock) {
-  const sorted = computed(() => (clip().keyframes ?? []).toSorted((a, b) => a.atMs - b.atMs))
+  const sorted = computed(() => inTimeOrder(clip().keyframes))
   const localPlayheadMs = computed(() =>
     clamp(playback.playheadMs.value - clip().startMs, 0, clip().durationMs),
   )

@@ -1,3 +1,4 @@
+import { inTimeOrder } from '../../model/motion/keyframes'
 import { EQ_BANDS, isFlatEq } from '../../model/sound/eq'
 import type { CompositionStore } from '../../model/store'
 import { sameContent } from '../../model/store/copies'
@@ -5,7 +6,7 @@ import type { AudioEq, EditorClip, Keyframe, LayerEffects } from '../../model/ty
 import { SHADOW_NAMES } from '../style/layerEffectParts'
 import type { MotionKind } from './clipKeyframes'
 
-export interface PlayheadRow {
+interface PlayheadRow {
   label: string
   value: string
   animated: boolean
@@ -41,7 +42,7 @@ export function playheadRows(
   kind: MotionKind,
   atMs: number,
 ): PlayheadRow[] {
-  const keyframes = (clip.keyframes ?? []).toSorted((a, b) => a.atMs - b.atMs)
+  const keyframes = inTimeOrder(clip.keyframes)
 
   const moves = (read: (keyframe: Keyframe) => number | undefined) => {
     const values = keyframes.flatMap(keyframe => read(keyframe) ?? [])

@@ -6,7 +6,7 @@ import type { AtmosLayerState } from '../stageContract'
 import { poolPicture, tilePicture } from './patternPictures'
 
 /** How a canvas of weather is blended over the picture under it. */
-export type WeatherMode = AtmosLayer['mode'] | 'multiply'
+type WeatherMode = AtmosLayer['mode'] | 'multiply'
 
 const tilesOf = ({ type }: AtmosLayerState) => (type === 'spotlight' ? [] : ATMOS_LAYERS[type])
 

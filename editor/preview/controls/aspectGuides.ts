@@ -2,7 +2,7 @@ import { ASPECT_PRESETS } from '../../model/aspects'
 import type { AspectKey } from '../../model/types'
 import type { Size } from '../stageContract'
 
-export interface AspectGuide {
+interface AspectGuide {
   key: AspectKey
   style: { left: string; top: string; width: string; height: string }
 }

@@ -135,8 +135,10 @@ test('the stage goes into a window of its own and back, with its media in place'
   await dragBy({ x: x + 700, y }, 46.4, 0, { shift: true })
   expect(comp.clipById(overlay)?.transform?.xPct).toBeCloseTo(40, 0)
 
+  await expect.poll(() => root.querySelector('.epv')?.textContent).toContain('in a window of its own')
   frame.contentWindow?.dispatchEvent(new Event('pagehide'))
   expect(root.querySelector('.epv')?.firstElementChild).toBe(stage.parentElement)
+  await expect.poll(() => root.querySelector('.epv')?.textContent).not.toContain('in a window of its own')
   await expect.poll(() => stage.getBoundingClientRect().width).toBeCloseTo(640, 0)
   await expect.poll(times).toEqual(['3.0', '3.0'])
   frame.remove()

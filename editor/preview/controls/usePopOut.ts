@@ -1,4 +1,4 @@
-import { onScopeDispose } from 'vue'
+import { onScopeDispose, readonly, ref } from 'vue'
 import { copyPageStyles } from '../../services/pageStyles'
 import { pictureInPicture } from '../../services/pictureInPicture'
 import type { PreviewContext } from '../previewContext'
@@ -7,6 +7,7 @@ import { moveWithMedia } from './movedMedia'
 /** Shows the stage in a picture-in-picture window, and calls `otherwise` where none can be had. */
 export function usePopOut({ stageWrap, fitStage }: PreviewContext, otherwise: () => void) {
   let popped: Window | null = null
+  const isAway = ref(false)
   onScopeDispose(() => popped?.close())
 
   async function popOutPreview(): Promise<void> {
@@ -35,13 +36,15 @@ export function usePopOut({ stageWrap, fitStage }: PreviewContext, otherwise: ()
 
     view.addEventListener('pagehide', () => {
       popped = null
+      isAway.value = false
       if (!home?.isConnected) return
       moveWithMedia(wrap, () => home.prepend(wrap))
       fitStage()
     })
     moveWithMedia(wrap, () => body.append(wrap))
+    isAway.value = true
     fitStage()
   }
 
-  return popOutPreview
+  return { popOutPreview, isAway: readonly(isAway), bringBack: () => popped?.close() }
 }

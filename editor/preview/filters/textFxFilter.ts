@@ -1,4 +1,4 @@
-import type { FxCanvasState } from '../../model/fx/states'
+import { neonLight, type FxCanvasState } from '../../model/fx/states'
 import { svgDataUrl } from '../../model/look/svgText'
 import { noiseImageUrl } from '../../render/drawing/noiseField'
 import { filterElement } from './filterMarkup'
@@ -137,12 +137,8 @@ function glitch(filter: TextFilter, state: FxCanvasState) {
   filter.current = result
 }
 
-/** A tube that flickers on, always at the same moments. */
-function neon(filter: TextFilter, { progress: p, strength }: FxCanvasState) {
-  let brightness = 1
-  if (p < 0.55) brightness = Math.sin(46 * p) > 0.35 ? 1 : 0.12
-  else if (p < 1) brightness = Math.sin(22 * p) > -0.2 ? 1 : 0.55
-  const k = (1 - strength + strength * brightness).toFixed(3)
+function neon(filter: TextFilter, state: FxCanvasState) {
+  const k = neonLight(state).toFixed(3)
   filter.current = filter.matrix(filter.current, [k, 0, 0, 0, 0, 0, k, 0, 0, 0, 0, 0, k, 0, 0, 0, 0, 0, k, 0])
 }
 

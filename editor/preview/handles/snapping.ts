@@ -6,7 +6,7 @@ const SNAP_THRESHOLD_PCT = 1.2
 
 type Axis = TouchedGuide['axis']
 
-export interface SnappedPosition {
+interface SnappedPosition {
   xPct: number
   yPct: number
   guides: TouchedGuide[]

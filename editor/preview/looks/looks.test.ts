@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createCompositionStore } from '../../model/store'
-import type { CaptionAnim, ClipFrame, EditorClip } from '../../model/types'
+import type { CaptionAnim, ClipFrame, ClipShape, EditorClip } from '../../model/types'
 import { captionView, captionWordIndex } from './captionView'
 import { fadeGain } from './fadeGain'
 import { filterIds, type FrameContext } from './frameContext'
@@ -32,8 +32,11 @@ test.each([
 })
 
 test('a shape grows away from its anchored edge', () => {
-  const shape = {
-    ...({ kind: 'rect', anchor: 'left', widthPct: 20, heightPct: 10 } as const),
+  const shape: ClipShape = {
+    kind: 'rect',
+    anchor: 'left',
+    widthPct: 20,
+    heightPct: 10,
     fill: '#fff',
     strokeColor: null,
     strokeWidthPct: 0,

@@ -1,22 +1,15 @@
 import { isAtmosFx } from '../../model/fx/catalog'
 import { presenceFxStates, type FxPresenceState } from '../../model/fx/states'
-import { DEFAULT_DUOTONE } from '../../model/look/lookEffects'
+import { duotoneColors } from '../../model/look/lookEffects'
 import type { EditorClip, LookEffect } from '../../model/types'
 import { glitchFilter } from '../filters/glitchFilter'
 import { lookFilter, type EffectArea } from '../filters/lookFilter'
 import type { AtmosLayerState, PreviewFilter } from '../stageContract'
 import type { FrameContext } from './frameContext'
 
-const colorOr = (value: unknown, standard: string) => (typeof value === 'string' && value ? value : standard)
-
 function lookEffectOf({ span, level, params }: FxPresenceState): LookEffect {
-  if (span.type !== 'duotone') return { type: span.type, amount: level }
-  const [dark, light] = DEFAULT_DUOTONE
-  return {
-    type: span.type,
-    amount: level,
-    colors: [colorOr(params.shadow, dark), colorOr(params.highlight, light)],
-  }
+  const effect = { type: span.type, amount: level }
+  return span.type === 'duotone' ? { ...effect, colors: duotoneColors(params) } : effect
 }
 
 /** Weather, and the filters of the other effects that run on a picture at this moment. */

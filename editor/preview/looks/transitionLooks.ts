@@ -21,7 +21,7 @@ export interface TransitionLook {
   pixelPct: number
 }
 
-export interface ActiveTransition {
+interface ActiveTransition {
   from: EditorClip
   to: EditorClip
   span: TransitionWindow

@@ -21,7 +21,7 @@ interface Drift {
   tempo: number
 }
 
-export interface Correction {
+interface Correction {
   seek: boolean
   /** Factor on the element's rate. */
   tempo: number

@@ -37,7 +37,7 @@ interface Options {
 }
 
 /** How a clip is shown in one of the places for media of its layer. */
-export interface RoleLook {
+interface RoleLook {
   shot: ShotLook
   look: FrameLook
   zIndex: number

@@ -26,7 +26,7 @@ interface ElementRoute extends SoundChain {
   sequence: symbol | null
 }
 
-export interface AudioEngine extends SoundOutput {
+interface AudioEngine extends SoundOutput {
   /** Null while, or because, the element has to play by itself. */
   routeMediaElement(element: HTMLMediaElement): ElementRoute | null
   resumeAudioContext(): void

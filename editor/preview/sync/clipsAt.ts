@@ -18,7 +18,7 @@ export function clipsOfTrack(comp: CompositionStore, trackId: string): readonly 
   return plain
 }
 
-export interface ClipWithText extends EditorClip {
+interface ClipWithText extends EditorClip {
   text: NonNullable<EditorClip['text']>
 }
 

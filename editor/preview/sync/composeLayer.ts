@@ -16,7 +16,7 @@ import type { PreviewFilter, PreviewLayer, ShotLook } from '../stageContract'
 import { clipsOfTrack } from './clipsAt'
 import { emptyLayer } from './layerRecord'
 
-export interface LayerSources {
+interface LayerSources {
   media: LayerMedia
   animations: AnimationViews
   pixelateId: string

@@ -8,6 +8,8 @@ import { promisify } from 'node:util'
 
 const run = promisify(execFile)
 const folder = 'dist/test-media'
+/** Test pages run side by side and may want the same clip at once. @type {Map<string, Promise<string>>} */
+const asked = new Map()
 
 /**
  * Each frame shows its own number: as bright and dark columns above, to be read, and in digits below.
@@ -27,9 +29,19 @@ function pictureFilter({ hue = [128, 128], frameBits }) {
  * @param {unknown} _context
  * @param {import('./footage').Footage} footage
  */
-export async function makeFootage(_context, footage) {
-  const { seconds, width, height, fps = 30, keyframeEvery = 30, codec = 'libx264' } = footage
+export function makeFootage(_context, footage) {
   const name = createHash('sha1').update(JSON.stringify(footage)).digest('hex').slice(0, 12)
+  const clip = asked.get(name) ?? makeClip(name, footage)
+  asked.set(name, clip)
+  return clip
+}
+
+/**
+ * @param {string} name
+ * @param {import('./footage').Footage} footage
+ */
+async function makeClip(name, footage) {
+  const { seconds, width, height, fps = 30, keyframeEvery = 30, codec = 'libx264' } = footage
   const file = join(folder, `${name}.mp4`)
   if (existsSync(file)) return `/${file}`
 

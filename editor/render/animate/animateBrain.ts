@@ -32,7 +32,7 @@ function followListeners(): void {
   )
 }
 
-export interface AnimateBrainStatus {
+interface AnimateBrainStatus {
   ready: boolean
   detail: string
 }

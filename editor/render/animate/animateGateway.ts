@@ -9,7 +9,7 @@ import { animateSystemPrompt } from './animatePrompt'
 import { BLOCK_GONE } from './renderBlock'
 
 /** The tools by which a model works on a block. They stand above this room, so the page hands them in. */
-export interface AnimateTools {
+interface AnimateTools {
   list(): AgentTool[]
   call(name: string, args: Record<string, unknown>): Promise<AgentAnswer>
 }
@@ -19,7 +19,7 @@ export const offerAnimateTools = (offered: AnimateTools | null) => void (tools =
 
 type ToolOffer = Pick<AgentTool, 'name' | 'description' | 'inputSchema'>
 
-export interface ToolCall {
+interface ToolCall {
   id: string
   name: string
   args?: Record<string, unknown>

@@ -1,12 +1,14 @@
 import { reactive } from 'vue'
+import { countText } from '../../model/countText'
 import type { CompositionStore } from '../../model/store'
 import { currentEditorShell } from '../../services/editorShell'
+import { messageOf } from '../../services/messageOf'
 import { animateBrain, ANIMATE_CHANNEL_COMMAND } from './animateBrain'
 import { runAnimateGateway } from './animateGateway'
 import { BLOCK_GONE } from './renderBlock'
 
 /** A message of the person and all that follows from it, up to the answer. */
-export type AnimateTurnOutcome = { ok: true } | { ok: false; error: string }
+type AnimateTurnOutcome = { ok: true } | { ok: false; error: string }
 
 /** Blocks that wait for an answer. */
 const pending = reactive(new Set<string>())
@@ -71,7 +73,7 @@ async function thinkOnGateway(comp: CompositionStore, clipId: string): Promise<A
     return { ok: true }
   } catch (error) {
     if (run.signal.aborted) return { ok: false, error: 'cancelled' }
-    return failTurn(comp, clipId, (error as Error).message || 'The AI gateway failed.')
+    return failTurn(comp, clipId, messageOf(error, 'The AI gateway failed.'))
   } finally {
     if (gatewayRuns.get(clipId) === run) gatewayRuns.delete(clipId)
   }
@@ -87,8 +89,7 @@ async function pushToChannel(
   if (!channel || !clip?.animate) return failTurn(comp, clipId, 'This build has no channel to Claude Code.')
   const { width, height, assets } = clip.animate
   const seconds = (clip.durationMs / 1000).toFixed(1)
-  const attached = `${assets.length} asset${assets.length === 1 ? '' : 's'}`
-  const note = `(AI Animate block ${clipId}: ${width}×${height}, ${seconds} s, ${attached}. Read it with animate_list, answer with animate_reply.)`
+  const note = `(AI Animate block ${clipId}: ${width}×${height}, ${seconds} s, ${countText(assets.length, 'asset')}. Read it with animate_list, answer with animate_reply.)`
   const chatId = `animate:${clipId}`
   try {
     const { listeners } = await channel.push({
@@ -99,7 +100,7 @@ async function pushToChannel(
     })
     if (listeners > 0) return { ok: true }
   } catch (error) {
-    return failTurn(comp, clipId, (error as Error).message || 'The message could not be delivered.')
+    return failTurn(comp, clipId, messageOf(error, 'The message could not be delivered.'))
   }
   const advice = ['Nothing is listening. Start Claude Code with', ANIMATE_CHANNEL_COMMAND, 'and send again.']
   return failTurn(comp, clipId, advice.join('\n'))

@@ -1,11 +1,12 @@
 import type { AnimateFrameResult, AnimateProgress } from '../../../bridge/animate'
+import { clamp } from '../../model/numbers'
 import type { CompositionStore } from '../../model/store'
 import type { AnimateBlock, EditorClip } from '../../model/types'
 import { currentEditorShell } from '../../services/editorShell'
 import { animateRenderDocument, animateRequestAssets } from './blockDocuments'
 import { checkAnimateHtml } from './checkAnimateHtml'
 
-export type AnimateRenderOutcome =
+type AnimateRenderOutcome =
   { ok: true; durationMs: number; frames: number; alpha: boolean } | { ok: false; error: string }
 
 const refused = (error: string) => ({ ok: false as const, error })
@@ -37,7 +38,7 @@ export async function previewAnimateFrame(
   if (!draw) return refused(CANNOT_RENDER)
   if (!clip.animate.html.trim()) return refused(NO_HTML)
   const request = await requestFor(comp, clip, clip.animate)
-  return draw({ ...request, atMs: Math.max(0, Math.min(atMs, request.durationMs)) })
+  return draw({ ...request, atMs: clamp(atMs, 0, request.durationMs) })
 }
 
 /** Makes footage of a block, which takes its place on the timeline. */

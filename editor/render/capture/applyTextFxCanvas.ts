@@ -1,10 +1,11 @@
+import { neonLight } from '../../model/fx/states'
 import { clamp } from '../../model/numbers'
 import { noiseImage } from '../drawing/noiseField'
 import type { StageTextFx } from '../drawing/stageFx'
 import { paperOf } from './paper'
 
 /** Where a piece of text lies on the picture that is made, and the sizes of that and of the composition. */
-export interface TextFxGeometry {
+interface TextFxGeometry {
   x: number
   y: number
   w: number
@@ -109,11 +110,8 @@ function glitch(current: Changed, state: StageTextFx, { w, h }: TextFxGeometry):
   return { ...current, canvas, dx: current.dx - room }
 }
 
-function neon(current: Changed, { progress: p, strength }: StageTextFx): Changed {
-  let light = 1
-  if (p < 0.55) light = Math.sin(46 * p) > 0.35 ? 1 : 0.12
-  else if (p < 1) light = Math.sin(22 * p) > -0.2 ? 1 : 0.55
-  const alpha = 1 - strength + strength * light
+function neon(current: Changed, state: StageTextFx): Changed {
+  const alpha = neonLight(state)
   if (alpha >= 0.999) return current
   const { canvas, context } = paperLike(current)
   context.globalAlpha = alpha
@@ -135,7 +133,6 @@ export function applyTextFxCanvas(
   states: readonly StageTextFx[],
   geometry: TextFxGeometry,
 ): Changed {
-  return states.reduce<Changed>((current, state) => effects[state.type](current, state, geometry), {
-    ...{ canvas, dx: 0, dy: 0 },
-  })
+  const unchanged = { canvas, dx: 0, dy: 0 }
+  return states.reduce<Changed>((current, state) => effects[state.type](current, state, geometry), unchanged)
 }

@@ -1,3 +1,4 @@
+import { pause } from '../../services/pause'
 import { paintLayer } from './paintLayer'
 import { paintTitle } from './paintTitle'
 import { stageLook } from './stageBoxes'
@@ -64,7 +65,7 @@ export async function captureStageBlob(
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const canvas = captureStage(stage, options)
     if (canvas) return new Promise(resolve => canvas.toBlob(resolve, 'image/png'))
-    await new Promise(resolve => setTimeout(resolve, 30))
+    await pause(30)
   }
   return null
 }

@@ -1,3 +1,4 @@
+import { lengthLabel } from '../../model/time'
 import { AUDIO_STRIP, drawAudioStrip, type AudioStripData } from './audioStrip'
 
 export interface SheetFrame {
@@ -58,7 +59,7 @@ function drawCell(
     context.fillStyle = '#1b1b22'
     context.fillRect(x + 1, y + 1, w - 2, h - 2)
   }
-  const text = label?.(atMs) ?? `${(atMs / 1000).toFixed(1)}s`
+  const text = label?.(atMs) ?? lengthLabel(atMs)
   const inset = Math.max(3, Math.round(0.02 * w))
   const size = Math.max(9, Math.round(0.09 * h))
   context.font = `600 ${size}px ${AUDIO_STRIP.font}`

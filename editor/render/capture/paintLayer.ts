@@ -202,9 +202,12 @@ function paintCanvas(
   const changed = applyTextFxCanvas(copy, states, {
     x: (box.left + box.width / 2 - frame.left - w / 2) * scale,
     y: (box.top + box.height / 2 - frame.top - h / 2) * scale,
-    ...{ w: copy.width, h: copy.height, compW, compH },
+    w: copy.width,
+    h: copy.height,
     canvasW: frame.width * scale,
     canvasH: frame.height * scale,
+    compW,
+    compH,
   })
   const { width, height } = changed.canvas
   context.drawImage(changed.canvas, changed.dx / scale, changed.dy / scale, width / scale, height / scale)

@@ -67,8 +67,14 @@ export function paintTitle(
   }
   const { width: canvasW, height: canvasH } = context.canvas
   const changed = applyTextFxCanvas(canvas, fx?.states ?? [], {
-    ...{ x: origin.x + corner.x, y: origin.y + corner.y, w: canvas.width, h: canvas.height },
-    ...{ canvasW, canvasH, compW: fx?.compW ?? 0, compH: fx?.compH ?? 0 },
+    x: origin.x + corner.x,
+    y: origin.y + corner.y,
+    w: canvas.width,
+    h: canvas.height,
+    canvasW,
+    canvasH,
+    compW: fx?.compW ?? 0,
+    compH: fx?.compH ?? 0,
   })
   context.drawImage(changed.canvas, corner.x + changed.dx, corner.y + changed.dy)
   return true

@@ -1,4 +1,4 @@
-export interface Paper {
+interface Paper {
   canvas: HTMLCanvasElement
   context: CanvasRenderingContext2D
 }

@@ -1,7 +1,7 @@
 import { isAudioMime } from '../../model/media'
 import { playableUrl } from '../../services/mediaAddress'
 
-export interface MediaMetadata {
+interface MediaMetadata {
   durationMs?: number
   width?: number
   height?: number

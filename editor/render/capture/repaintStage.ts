@@ -1,3 +1,4 @@
+import { pause } from '../../services/pause'
 import { captureStage } from './captureStage'
 
 const LOOK_AGAIN_MS = 30
@@ -19,8 +20,6 @@ export async function repaintStage(
   }
   return null
 }
-
-const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
 /** Hidden windows draw no frames: then a moment has to do. */
 export const displayFrame = () =>

@@ -47,7 +47,7 @@ export interface StageLook {
 }
 
 /** The element and what it lies in, up to the stage. */
-export function lineageOf(element: Element, stage: Element): Element[] {
+function lineageOf(element: Element, stage: Element): Element[] {
   const line = [element]
   for (let at = element; at !== stage && at.parentElement;) line.push((at = at.parentElement))
   return line
@@ -74,7 +74,9 @@ export function stageLook(element: Element, stage: Element, pictureScale: number
   const { turn, scale } = movementOf(styles)
   const upright = { turn: 0, origin: { x: 0, y: 0 }, box: place }
   const look = {
-    ...{ style, opacity, pixelScale: scale * pictureScale },
+    style,
+    opacity,
+    pixelScale: scale * pictureScale,
     filter: filterOf(styles),
     blend: blendOf(style),
   }

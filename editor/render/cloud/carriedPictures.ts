@@ -5,7 +5,7 @@ import type { OverlayPatch } from '../overlayPatch'
 const INLINE_LIMIT = 6 * 1024 * 1024
 
 /** What a render job says about the pictures that come with it. */
-export interface CarriedPictures {
+interface CarriedPictures {
   overlayImages?: readonly OverlayPatch[]
   overlayPackKey?: string
   overlayCount?: number

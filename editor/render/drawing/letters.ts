@@ -4,7 +4,7 @@ import { textMeasureContext } from '../../model/text/measure'
 /** Of the font size. */
 export const LINE_HEIGHT = 1.25
 
-export interface Lettering {
+interface Lettering {
   font: string
   fontPx: number
   bold: boolean

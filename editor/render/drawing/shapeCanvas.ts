@@ -6,7 +6,7 @@ import { canvasGradient } from './canvasGradient'
 import { effectsMargin } from './effectsFilter'
 import { shapeOutline } from './shapeOutline'
 
-export interface ShapeDrawing {
+interface ShapeDrawing {
   kind: ShapeKind
   shape: Omit<ShapeStyle, 'widthPct' | 'heightPct'>
   gradient?: Gradient | null

@@ -8,7 +8,8 @@ test('effects of a title can be read back from the stage', () => {
   const text = encodeStageFx(states, 1920, 1080.4)
   expect(JSON.parse(text)).toEqual({ c: [1920, 1080], s: [['dissolve', 0.25, 0.25, 250, 0.5, 1]] })
   expect(parseStageFx(text)).toMatchObject({
-    ...{ compW: 1920, compH: 1080 },
+    compW: 1920,
+    compH: 1080,
     states: [{ type: 'dissolve', level: 0.25, clockMs: 250, mode: 'ramp' }],
   })
 })

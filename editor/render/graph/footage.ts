@@ -123,7 +123,7 @@ function sourceStretch(clip: EditorClip, stretch: ClipStretch): ClipStretch {
  * Gives frames the time at which they show, counted from the first wanted one; those before it get times below 0.
  * `readFromMs` is the time in the source at which the stream starts. Backwards clips come out forwards here.
  */
-export function speedFilter(clip: EditorClip, stretch: ClipStretch, readFromMs: number): string {
+function speedFilter(clip: EditorClip, stretch: ClipStretch, readFromMs: number): string {
   const { speed = 1, speedCurve, reversed } = clip
   if (!speedCurve) {
     const shownFromMs = sourceMsAt(clip, reversed ? stretch.toMs : stretch.fromMs)

@@ -1,7 +1,7 @@
 import { fxSpansOfMode, isAtmosFx } from '../../model/fx/catalog'
 import { presenceLevelExpr } from '../../model/fx/levels'
 import { fxStrength } from '../../model/fx/span'
-import { activeLookEffects, DEFAULT_DUOTONE } from '../../model/look/lookEffects'
+import { activeLookEffects, duotoneColors } from '../../model/look/lookEffects'
 import { clamp } from '../../model/numbers'
 import type { FxSpan, LookEffect } from '../../model/types'
 import { layerTime, openMask, type ChunkContext, type Layer } from './chunkContext'
@@ -33,13 +33,10 @@ function timedEffect(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
   }
   if (type === 'glitch') return glitchFootage(context, layer, span)
 
-  const colorOr = (value: unknown, standard: string) =>
-    typeof value === 'string' && value ? value : standard
-  const [dark, light] = DEFAULT_DUOTONE
   const effect: LookEffect = {
     type,
     amount: clamp(strength, 0, 1),
-    ...(type === 'duotone' && { colors: [colorOr(params.shadow, dark), colorOr(params.highlight, light)] }),
+    ...(type === 'duotone' && { colors: duotoneColors(params) }),
   }
   const [untouched, copy] = context.graph.split(layer.stream)
   const changed = lookEffectFilter(context, { ...layer, stream: copy }, effect)

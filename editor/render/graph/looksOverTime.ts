@@ -6,7 +6,7 @@ import { fromFrame, inARow, type ChunkContext, type Layer } from './chunkContext
 const MOST_LOOKS = 120
 
 /** Some frames of a layer, and the clip time whose look they all have. */
-export interface LookSpan {
+interface LookSpan {
   from: number
   to: number
   clipMs: number

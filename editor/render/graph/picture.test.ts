@@ -80,7 +80,10 @@ test('a speed curve is followed, also through a transition', async () => {
 
 test('steps of a render join without a seam', async () => {
   const clips = numbers(0, 9).map(i => ({
-    ...{ id: `V${i}`, startMs: 0, durationMs: 2000, inMs: 500 * i },
+    id: `V${i}`,
+    startMs: 0,
+    durationMs: 2000,
+    inMs: 500 * i,
     transform: { xPct: 100, yPct: 100, scale: 0.05 },
   }))
   const film = sampleComposition([{ id: 'M1', startMs: 0, durationMs: 2000 }, ...clips])
@@ -160,8 +163,16 @@ test('layers lie where they belong', async () => {
     { id: 'T1', startMs: 0, durationMs: 500 },
   ])
   const title: OverlayPatch = {
-    ...{ clipId: 'T1', startMs: 0, endMs: 500, data: plainPicture('lime', 40, 20) },
-    ...{ x: 241, y: 31, w: 40, h: 20, dx: 0, dy: 0 },
+    clipId: 'T1',
+    startMs: 0,
+    endMs: 500,
+    data: plainPicture('lime', 40, 20),
+    x: 241,
+    y: 31,
+    w: 40,
+    h: 20,
+    dx: 0,
+    dy: 0,
   }
   const frames = await renderedFrames(planOf(film, { textOverlays: [title] }))
   const colorsAt = (frame: number, ...places: [number, number][]) =>
@@ -272,12 +283,21 @@ test('FFmpeg takes every effect on letters', async () => {
     fx: [span(key, 150)],
   }))
   const textOverlays = texts.map(({ id, startMs }) => ({
-    ...{ clipId: id, startMs, endMs: startMs + 200, data: plainPicture('white', 41, 21) },
-    ...{ x: 99, y: 51, w: 41, h: 21, dx: 0, dy: 0 },
+    clipId: id,
+    startMs,
+    endMs: startMs + 200,
+    data: plainPicture('white', 41, 21),
+    x: 99,
+    y: 51,
+    w: 41,
+    h: 21,
+    dx: 0,
+    dy: 0,
   }))
   const film = { id: 'M1', startMs: 0, durationMs: 200 * types.length, srcUrl: colouredFilm('red') }
   const plan = planOf(sampleComposition([film, ...texts]), {
-    ...{ textOverlays, excludeAudio: true },
+    textOverlays,
+    excludeAudio: true,
     patterns: new Proxy<Record<string, string>>({}, { get: () => plainPicture('white', 320, 180) }),
   })
   const frames = await renderedFrames(plan)

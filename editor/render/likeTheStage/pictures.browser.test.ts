@@ -15,7 +15,8 @@ function grades(reel: Reel) {
     { x: 1, y: 1 },
   ]
   const curves = {
-    ...{ g: straight, b: straight },
+    g: straight,
+    b: straight,
     master: [
       { x: 0, y: 0.2 },
       { x: 0.5, y: 0.7 },

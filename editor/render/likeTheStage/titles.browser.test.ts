@@ -83,7 +83,10 @@ test('a line that is wider than the frame breaks at the same words on the stage 
 test('the glow of a title with a label lies around the label, not around the letters on it', async () => {
   const outerGlow = { color: '#fff', opacity: 1, sizePct: 8, spreadPct: 1 }
   const pictures = await picturesOf({
-    ...{ content: 'I', color: '#f00', background: '#000', effects: { outerGlow } },
+    content: 'I',
+    color: '#f00',
+    background: '#000',
+    effects: { outerGlow },
   })
   for (const [where, picture] of Object.entries(pictures)) {
     expect(lastBrightColumn(picture), where).toBeGreaterThan(SIZE.width / 2 + 130) // the glow itself

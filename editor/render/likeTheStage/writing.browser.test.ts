@@ -11,7 +11,8 @@ const linear = { easing: 'linear' } as const
 const shadow = { color: '#000', opacity: 0.8, xPct: 1, yPct: 1, blurPct: 2 }
 const glow = { color: '#fff', opacity: 0.9, sizePct: 2, spreadPct: 0.5 }
 const colors = (type: Gradient['type']): Gradient => ({
-  ...{ type, angleDeg: 40 },
+  type,
+  angleDeg: 40,
   stops: [
     { offset: 0, color: '#fff' },
     { offset: 1, color: '#f00' },
@@ -74,14 +75,21 @@ function titles(reel: Reel) {
 
 function captions(reel: Reel) {
   const words = ['One', 'two', 'three', 'four'].map((text, i) => ({
-    ...{ text, startMs: 250 * i, endMs: 250 * (i + 1) },
+    text,
+    startMs: 250 * i,
+    endMs: 250 * (i + 1),
   }))
   const shown = () => {
     reel.main({}, 'gradient')
     reel.text('A classic caption', { fontSizePct: 9, yPct: 86, background: '#000000aa' })
     for (const [i, style] of (['pop', 'karaoke', 'pill'] as const).entries()) {
       const captionAnim = layoutCaptionWords({
-        ...{ words, clipStartMs: 0, clipDurationMs: 1000, style, highlight: '#ffd400', bold: true },
+        words,
+        clipStartMs: 0,
+        clipDurationMs: 1000,
+        style,
+        highlight: '#ffd400',
+        bold: true,
         emoji: { char: '🎉', triggerIndex: 1 },
       })
       if (!captionAnim) throw new Error('no caption')

@@ -1,3 +1,4 @@
+import { pause } from '../../services/pause'
 import { hasFrameEffects, isShape, planLayers } from '../plan/layers'
 import { ensureFontLoaded } from '../../model/text/fonts'
 import type { EditorClip, EditorComposition } from '../../model/types'
@@ -8,10 +9,10 @@ import { shapePatches } from './shapePatches'
 import { textPatchSpecs, type TextPatchSpec } from './textPatchSpecs'
 
 export type OnProgress = (done: number, total: number) => void
-export type OverlaySizes = Readonly<Record<string, { w: number; h: number }>>
+type OverlaySizes = Readonly<Record<string, { w: number; h: number }>>
 
 /** Lets the page show how far the work is and take in what the user does. */
-const breathe = () => new Promise(resolve => setTimeout(resolve))
+const breathe = () => pause(0)
 const DRAWN_IN_ONE_BREATH = 24
 
 /** Draws everything of a composition that FFmpeg can't: text, shapes, and the shadows and glows of framed layers. */

@@ -30,7 +30,10 @@ export function patchOf(
     startMs: span.startMs,
     endMs: span.endMs,
     data: pngBase64(canvas),
-    ...{ x, y, w, h },
+    x,
+    y,
+    w,
+    h,
     dx: x + w / 2 - anchor.x,
     dy: y + h / 2 - anchor.y,
   }

@@ -4,7 +4,11 @@ import type { CaptionAnim, ClipText, EditorClip, FxSpan, Keyframe } from '../../
 import { textPatchSpecs } from './textPatchSpecs'
 
 const typewriter = (direction = 'in'): FxSpan => ({
-  ...{ id: 'fx', type: 'typewriter', startMs: 0, durationMs: 400, easing: 'linear' },
+  id: 'fx',
+  type: 'typewriter',
+  startMs: 0,
+  durationMs: 400,
+  easing: 'linear',
   params: { direction },
 })
 
@@ -72,4 +76,10 @@ test.each([
   const specs = piecesOf({ captionAnim })
   expect(shown(specs).map(([text]) => text)).toEqual(pieces)
   expect(specs.some(({ words }) => words?.[0]?.chip)).toBe(style === 'pill')
+
+  const cutShort = shown(piecesOf({ captionAnim }, { durationMs: 400 }))
+  expect(cutShort.map(([text, , endMs]) => [text, endMs])).toEqual(
+    pieces.slice(0, -1).map(text => [text, 1400]),
+  )
+  expect(shown(piecesOf({ captionAnim }, { durationMs: 3000 })).at(-1)).toEqual(['two', 1500, 4000])
 })

@@ -18,7 +18,7 @@ export type TextPatchSpec = TextLook & {
     | { words: PlacedWord[]; lineW: number; lines?: undefined }
   )
 
-export interface TextLook {
+interface TextLook {
   font: string
   fontPx: number
   bold: boolean
@@ -43,7 +43,7 @@ export interface PlacedWord {
   shadow: boolean
 }
 
-export const CHIP_INK = '#101014'
+const CHIP_INK = '#101014'
 
 const MOST_SLICES = 120
 const MOST_TYPED = 120
@@ -134,7 +134,14 @@ function captionPieces(
   const { startMs, durationMs } = clip
   const px = (em: number) => em * look.fontPx
   const endMs = startMs + durationMs
-  const spoken = words
+  // A caption that was cut has words beyond its edges, and one that was lengthened holds its last.
+  const last = style === 'pop' ? words.at(-1) : words.findLast(({ emoji }) => !emoji)
+  const timed = words.map(word => ({
+    ...word,
+    startMs: Math.max(0, word.startMs),
+    endMs: word === last ? durationMs : Math.min(durationMs, word.endMs),
+  }))
+  const spoken = timed
     .filter(word => word.endMs > word.startMs)
     .map(word => ({
       emoji: word.emoji,

@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest'
 import { effectEntry, fxDefaults } from '../../model/fx/catalog'
-import { compWith, type ClipSketch } from '../../model/testing/sampleComp'
+import { compWith, SAMPLE_LAYERS, type ClipSketch } from '../../model/testing/sampleComp'
 import type { EditorComposition } from '../../model/types'
 import { compileRenderPlan } from './compileRenderPlan'
 import type { RenderPlanOptions } from './planOptions'
 
 const film = (startMs: number, durationMs: number, more: Partial<ClipSketch> = {}): ClipSketch => ({
-  ...{ id: `M${startMs}`, startMs, durationMs, srcUrl: `tovu-local://${startMs}` },
+  id: `M${startMs}`,
+  startMs,
+  durationMs,
+  srcUrl: `tovu-local://${startMs}`,
   ...more,
 })
 
@@ -68,6 +71,18 @@ test.each<[reason: string, clips: ClipSketch[], options?: RenderPlanOptions]>([
   ['A silent, audio-only export is nothing at all', [film(0, 100)], { audioOnly: true, excludeAudio: true }],
 ])('refuses with "%s"', (reason, clips, options) => {
   expect(compiled(clips, options)).toEqual({ plan: null, reasons: [reason] })
+})
+
+test('clips on hidden layers block no export', () => {
+  const lost = {
+    id: 'V',
+    startMs: 0,
+    durationMs: 100,
+    unresolved: { fileName: 'x', reason: 'missing' },
+  } as const
+  const tracks = SAMPLE_LAYERS.map(track => ({ ...track, disabled: track.id === 'V' }))
+  expect(compiled([film(0, 100), lost]).reasons).toContain('Clips whose source is missing')
+  expect(compiled([film(0, 100), lost], {}, { tracks }).reasons).toEqual([])
 })
 
 test('a check asks neither for pictures nor for the addresses of cloud files', () => {

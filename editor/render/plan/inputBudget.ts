@@ -1,3 +1,5 @@
+import { clamp } from '../../model/numbers'
+
 const HD_PIXELS = 1920 * 1080
 
 /** Decoded frames that one open input holds at full HD. */
@@ -10,7 +12,7 @@ export function chunkInputBudget(
   height: number,
 ): number {
   const size = Math.max(1, width * height) / HD_PIXELS
-  const most = Math.max(8, Math.min(40, Math.round(240 / size)))
+  const most = clamp(Math.round(240 / size), 8, 40)
   const roomMiB = Math.max(0, memoryMiB - 2048) * 0.65 - 1450
   return Math.max(8, Math.min(most, Math.floor(roomMiB / (INPUT_MIB * size))))
 }

@@ -12,7 +12,7 @@ export interface MainSegment {
   transition: SegmentTransition | null
 }
 
-export interface SegmentTransition {
+interface SegmentTransition {
   /** FFmpeg's name. */
   name: string
   startMs: number

@@ -45,7 +45,7 @@ export class SourceList {
 }
 
 /** Cloud footage that has no address yet is good enough for a check. */
-export function isPending({ orgFileId }: EditorClip, { assumeAssets }: RenderPlanOptions): boolean {
+function isPending({ orgFileId }: EditorClip, { assumeAssets }: RenderPlanOptions): boolean {
   return Boolean(assumeAssets && orgFileId && !orgFileId.startsWith('local:'))
 }
 

@@ -1,6 +1,7 @@
 import { isAudioMime, isImageMime } from '../../model/media'
 import type { EditorComposition } from '../../model/types'
 import { playableUrl } from '../../services/mediaAddress'
+import { pictureSize } from '../../services/pictureSize'
 import { newCanvas, pngBase64 } from '../pictures/drawnPicture'
 import type { SourceFacts } from '../plan/planOptions'
 
@@ -21,10 +22,7 @@ export async function probeSourceSize(url: string, isImage: boolean): Promise<So
 }
 
 async function imageSize(url: string): Promise<SourceFacts | null> {
-  const image = new Image()
-  image.src = playableUrl(url)
-  await image.decode().catch(() => {}) // a picture without a size tells as much
-  const { naturalWidth: w, naturalHeight: h } = image
+  const { width: w, height: h } = await pictureSize(playableUrl(url))
   return w > 0 ? { w, h, ...(await motionOf(url)) } : null
 }
 

@@ -148,7 +148,11 @@ test('sound on upper layers is crossed in a transition, also with a silent clip'
 
 test('a recording cut into many pieces is opened only a few times', () => {
   const pieces = Array.from({ length: 300 }, (_, i) => ({
-    ...{ id: `M${i}`, startMs: 200 * i, durationMs: 200, inMs: 300 * i, srcDurationMs: 100_000 },
+    id: `M${i}`,
+    startMs: 200 * i,
+    durationMs: 200,
+    inMs: 300 * i,
+    srcDurationMs: 100_000,
   }))
   const { audio } = planOf(sampleComposition(pieces), { audioOnly: true })
   expect(audio?.inputs).toHaveLength(1)

@@ -12,7 +12,7 @@ const MOST_SKIPPED_MS = 20_000
 const MOST_SHARED_MS = 120_000
 
 /** Where a piece's sound is found: a stream that starts at some time of the source. */
-export interface SoundInput {
+interface SoundInput {
   stream: string
   readFromMs: number
   /** The part of the source that the piece plays. */
@@ -20,7 +20,7 @@ export interface SoundInput {
 }
 
 /** What a piece plays of its source, as far as there is any. */
-export function playedPart(clip: EditorClip, { fromMs, toMs }: TimeSpan): TimeSpan {
+function playedPart(clip: EditorClip, { fromMs, toMs }: TimeSpan): TimeSpan {
   const [a, b] = [sourceMsAt(clip, fromMs), sourceMsAt(clip, toMs)]
   const endMs = sourceEndMs(clip)
   return { fromMs: clamp(Math.min(a, b), 0, endMs), toMs: clamp(Math.max(a, b), 0, endMs) }

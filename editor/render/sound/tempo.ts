@@ -4,7 +4,7 @@ import { speedSteps } from '../sourceTime'
 import type { TimeSpan } from './soundLanes'
 
 /** A stretch of a clip whose sound can be played at one speed. */
-export interface SpeedRun extends TimeSpan {
+interface SpeedRun extends TimeSpan {
   speed: number
 }
 

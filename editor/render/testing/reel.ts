@@ -3,7 +3,7 @@ import type { CompositionStore } from '../../model/store'
 import type { ClipText, EditorClip, FxSpan } from '../../model/types'
 import { addVideo } from '../../preview/testing/stage'
 
-export const SCENE_MS = 1000
+const SCENE_MS = 1000
 
 export type Values = Partial<EditorClip>
 
@@ -15,7 +15,7 @@ export type Film = 'bars' | 'gradient' | 'tall' | 'squeezed' | 'upright'
 export type Films = Readonly<Record<Film, string>>
 
 /** A time at which stage and export are compared. */
-export interface Moment {
+interface Moment {
   name: string
   atMs: number
 }

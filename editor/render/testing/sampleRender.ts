@@ -5,7 +5,7 @@ import { compileRenderPlan } from '../plan/compileRenderPlan'
 import type { RenderPlanOptions } from '../plan/planOptions'
 import { madeFootage, type Frame } from './runPlan'
 
-export const FPS = 30
+const FPS = 30
 export const WIDTH = 320
 export const HEIGHT = 180
 

@@ -52,7 +52,7 @@ async function hashOfOwnSave(
   return isOurs ? (data.contentHash ?? null) : null
 }
 
-export interface FirstSave {
+interface FirstSave {
   draftKey: string
   body: Omit<NewProject, 'composition' | 'mediaRefs'>
   /** Where to file the project when its folder is gone. */

@@ -8,16 +8,16 @@ import { withoutExtension } from './projectFiles'
 import type { FileTarget, SessionState } from './sessionState'
 
 /** Media to start from; its kind may be unknown. */
-export type SourceMedia = Omit<MediaItem, 'mimeType'> & { mimeType?: string }
+type SourceMedia = Omit<MediaItem, 'mimeType'> & { mimeType?: string }
 
-export interface OpenFileRequest {
+interface OpenFileRequest {
   orgId: string
   file: FileTarget
   media: SourceMedia
   folderId?: string | null
 }
 
-export interface OpenVariantRequest {
+interface OpenVariantRequest {
   orgId: string
   title: string
   target: unknown

@@ -13,7 +13,7 @@ import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './proj
 import { isDraftKey, readVaultCopy } from './projectVault'
 import { untitled, type ReadOnlySide, type SessionState } from './sessionState'
 
-export interface OpenProjectOptions {
+interface OpenProjectOptions {
   /** One side of a comparison: no claim on the window or the project. */
   readOnlySide?: ReadOnlySide['side']
   /**
@@ -24,7 +24,7 @@ export interface OpenProjectOptions {
   takeover?: boolean
 }
 
-export interface OpenReadOnlyRequest {
+interface OpenReadOnlyRequest {
   orgId: string
   fileId: string
   projectName: string

@@ -25,7 +25,7 @@ export interface Confirmed {
   serverUpdatedAt: string | null
 }
 
-export interface SaverOptions {
+interface SaverOptions {
   state: SessionState
   vaultKey: () => string
   /** Uploads whose files the saved project must name. */

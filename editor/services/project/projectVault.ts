@@ -18,7 +18,7 @@ export interface VaultAddition {
 }
 
 /** The project as this device holds it. */
-export interface HeldCopy {
+interface HeldCopy {
   payload: SaveSnapshot
   projectName: string
   savedAtMs: number

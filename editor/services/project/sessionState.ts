@@ -32,14 +32,14 @@ export interface FileTarget {
   linkedRecordLabel?: string | null
 }
 
-export interface HeldElsewhere {
+interface HeldElsewhere {
   fileId: string
   name: string | null
   holder: LeaseHolder
 }
 
 /** A project of which the cloud has only a damaged copy, and this device a good one. */
-export interface DamagedInCloud {
+interface DamagedInCloud {
   fileId: string
   name: string
   savedAtMs: number

@@ -5,7 +5,7 @@ import type { TemplateUse } from '../videoEditorRecords'
 import type { MediaUrls } from './projectMedia'
 import { useEditorSession } from './useEditorSession'
 
-export interface StartedTemplate {
+interface StartedTemplate {
   composition: EditorComposition
   mediaUrls: MediaUrls
   /** The project that now holds the edit from before; null when there was none. */

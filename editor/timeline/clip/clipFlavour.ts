@@ -47,5 +47,3 @@ export function speedLabel(speed: number): string {
   const rounded = roundTo(speed, 4) // drags leave a trace of rounding
   return `${Number.isInteger(rounded) ? rounded : rounded.toFixed(2)}×`
 }
-
-export const secondsLabel = (ms: number) => `${(ms / 1000).toFixed(2)}s`

@@ -1,49 +1,8 @@
-import { onScopeDispose } from 'vue'
 import type { CompositionStore } from '../../model/store'
+import type { FollowPointer } from '../../services/usePointer'
 
 /** A press turns into a drag after this much travel, in pixels. */
 export const DRAG_THRESHOLD = 5
-
-export interface PointerFollower {
-  move(event: PointerEvent): void
-  release?(event: PointerEvent): void
-  /** Runs last, also when the panel goes away before the pointer is released. */
-  finish?(): void
-}
-
-export type FollowPointer = (follower: PointerFollower) => () => void
-
-/**
- * Follows the pointer from a press to its release, in the window that shows the timeline at that moment: a
- * detached panel lives in a window of its own.
- */
-export function usePointer(currentWindow: () => Window): FollowPointer {
-  const stops = new Set<() => void>()
-  onScopeDispose(() => stops.forEach(stop => stop()))
-
-  return function follow({ move, release, finish }) {
-    const view = currentWindow()
-    function stop() {
-      if (!stops.delete(stop)) return
-      view.removeEventListener('pointermove', move)
-      view.removeEventListener('pointerup', end)
-      view.removeEventListener('pointercancel', end)
-      finish?.()
-    }
-    function end(event: PointerEvent) {
-      try {
-        release?.(event)
-      } finally {
-        stop()
-      }
-    }
-    stops.add(stop)
-    view.addEventListener('pointermove', move)
-    view.addEventListener('pointerup', end)
-    view.addEventListener('pointercancel', end)
-    return stop
-  }
-}
 
 export interface Travel {
   dx: number

@@ -10,6 +10,7 @@ import {
   type SnapLatch,
 } from '../../model/store/dragPlan'
 import type { EditorClip } from '../../model/types'
+import type { FollowPointer } from '../../services/usePointer'
 import type { RowLayout } from '../geometry/rowLayout'
 import { edgeScrollSpeed } from '../geometry/scale'
 import type { TimelineView } from '../useTimelineView'
@@ -23,7 +24,7 @@ import {
   type ClipPreviews,
   type TrimEdge,
 } from './rehearsal'
-import { DRAG_THRESHOLD, type FollowPointer } from './pointer'
+import { DRAG_THRESHOLD } from './pointer'
 
 /** The gesture in progress; set from the press to the release. */
 export interface TimelineDrag {

@@ -2,8 +2,8 @@ import { shallowRef } from 'vue'
 import type { CompositionStore } from '../../model/store'
 import { sliderToSpeed, speedToSlider } from '../../model/timing/speed'
 import type { EditorClip } from '../../model/types'
+import type { FollowPointer } from '../../services/usePointer'
 import type { TimelineView } from '../useTimelineView'
-import type { FollowPointer } from './pointer'
 
 const HOLD_MS = 1500
 const MOVE_TRAVEL = 6

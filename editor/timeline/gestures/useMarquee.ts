@@ -1,10 +1,10 @@
 import { shallowRef, type ComputedRef } from 'vue'
 import { clamp } from '../../model/numbers'
 import type { CompositionStore } from '../../model/store'
+import type { FollowPointer } from '../../services/usePointer'
 import { CLIP_INSET, type RowLayout } from '../geometry/rowLayout'
 import { HEAD_WIDTH, MIN_TILE_WIDTH } from '../geometry/scale'
 import type { TimelineView } from '../useTimelineView'
-import type { FollowPointer } from './pointer'
 
 export interface Box {
   left: number

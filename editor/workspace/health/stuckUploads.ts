@@ -1,7 +1,7 @@
 import { countText } from '../../model/countText'
 import type { UploadJournalEntry } from '../../services/project/journal/uploadJournal'
 
-export interface StuckNotice {
+interface StuckNotice {
   icon: string
   text: string
   /** What may help first. */

@@ -7,7 +7,7 @@ import { uploadStashed } from '../../services/project/journal/uploadStashed'
 import type { EditorProps } from '../editorContract'
 import type { Notices } from '../notices/useNotices'
 
-export interface NewFile {
+interface NewFile {
   bytes: Blob
   name: string
   mimeType: string
@@ -18,7 +18,7 @@ export interface NewFile {
   extra?: Partial<MediaItem>
 }
 
-export interface KeptFile {
+interface KeptFile {
   media: MediaItem
   /** The bytes are on this device or in the cloud, and not in this page alone. */
   isSafe: boolean

@@ -15,7 +15,7 @@ import { foreignLengthMs, isAcceptedFile, isStillFile, probedLengthMs } from './
 import { keepFile } from './keepingFiles'
 import { placeInRow } from './placing'
 
-export interface DropTarget {
+interface DropTarget {
   track: EditorTrack
   atMs: number
 }

@@ -73,7 +73,7 @@ export function isTabUsed(tab: InspectorTab, { color, eq, keyframes = [] }: Edit
   }
 }
 
-export type EditContent = 'text' | 'shape' | 'footage' | 'ai' | 'voice' | null
+type EditContent = 'text' | 'shape' | 'footage' | 'ai' | 'voice' | null
 
 /** Which controls the Edit tab has. */
 export function editContentOf(clip: EditorClip, { isAnimation }: ClipFacts): EditContent {

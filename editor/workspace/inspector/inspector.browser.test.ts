@@ -154,6 +154,18 @@ test('whoever corrects a title sees it, wherever the playhead was', async () => 
   expect(panel.playback.playheadMs.value).toBe(2000)
 })
 
+test('whoever changes a picture sees it, and one that moves keeps the moment shown', async () => {
+  await open('M1', 'color')
+  panel.playback.seek(9000)
+  panel.find('grade-exposure').focus()
+  await userEvent.keyboard('{ArrowRight}')
+  expect(panel.playback.playheadMs.value).toBe(4000)
+  comp.addKeyframe('M1', 4000)
+  panel.playback.seek(9000)
+  await userEvent.keyboard('{ArrowRight}')
+  expect(panel.playback.playheadMs.value).toBe(7999)
+})
+
 test('an edit right after a click on a slider is a step of its own', async () => {
   await open('M1')
   const depth = comp.historyDepth

@@ -7,14 +7,14 @@ export const BODY_MARGIN = 8
 const TOP_MIN = 220
 const BOTTOM_MIN = 150
 
-export type TopPanel = Exclude<PanelName, 'timeline'>
+type TopPanel = Exclude<PanelName, 'timeline'>
 export const TOP_PANELS: readonly TopPanel[] = ['library', 'preview', 'inspector']
 export type Side = 'left' | 'right'
 
 const isDocked = ({ panels }: LiveLayout, panel: PanelName) =>
   !panels[panel].floating && !panels[panel].pipped
 
-export interface Arrangement {
+interface Arrangement {
   docked: Record<PanelName, boolean>
   /** The docked top panel that takes the width which the others leave. */
   flexible: TopPanel | undefined

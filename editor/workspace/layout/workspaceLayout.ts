@@ -1,5 +1,6 @@
 import { clamp } from '../../model/numbers'
 import { currentEditorShell } from '../../services/editorShell'
+import { storedJson } from '../../services/storage'
 
 /** The order in which panels are listed, and that of the top row. */
 export const PANELS = ['library', 'preview', 'inspector', 'timeline'] as const
@@ -67,12 +68,7 @@ export function currentDisplaySignature(): string {
 const keyOf = (signature: string) => `tovu-mallo-workspace:${signature}`
 
 export function loadWorkspaceLayout(signature = currentDisplaySignature()): WorkspaceLayout | null {
-  try {
-    const text = currentEditorShell()?.storage?.get(keyOf(signature))
-    return text ? readLayout(JSON.parse(text)) : null
-  } catch {
-    return null // unreadable: the usual layout will do
-  }
+  return readLayout(storedJson(currentEditorShell()?.storage, keyOf(signature)))
 }
 
 export function saveWorkspaceLayout(layout: WorkspaceLayout, signature = currentDisplaySignature()): void {

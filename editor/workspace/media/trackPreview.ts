@@ -1,7 +1,7 @@
 import { ref, type Ref } from 'vue'
 import { playableUrl } from '../../services/mediaAddress'
 
-export interface TrackPreviewOptions {
+interface TrackPreviewOptions {
   resolve: (trackId: string) => Promise<string | null>
   /** Tells the person why nothing is heard. */
   notify: (message: string) => void
@@ -9,7 +9,7 @@ export interface TrackPreviewOptions {
   createAudio?: () => HTMLAudioElement
 }
 
-export interface TrackPreviewPlayer {
+interface TrackPreviewPlayer {
   playingTrackId: Ref<string | null>
   loadingTrackId: Ref<string | null>
   toggle(trackId: string): Promise<void>

@@ -1,13 +1,13 @@
 import { shallowRef } from 'vue'
 
-export interface StorageFull {
+interface StorageFull {
   name: string
   neededBytes: number
   /** Of the copy on this device, if there is one. */
   grantId: string | null
 }
 
-export interface DiskFull {
+interface DiskFull {
   name: string
   freeBytes: number
 }

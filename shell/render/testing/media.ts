@@ -11,7 +11,7 @@ export async function runFfmpeg(...args: string[]): Promise<Buffer> {
   return (await run(ffmpeg, ['-v', 'error', '-y', ...args], options)).stdout
 }
 
-export interface ClipLook {
+interface ClipLook {
   seconds: number
   colour: string
   /** A steady tone, else silence; null for a file without sound. */
@@ -31,7 +31,7 @@ export async function makeClip(folder: string, name: string, look: ClipLook): Pr
   return path
 }
 
-export interface Rgb {
+interface Rgb {
   r: number
   g: number
   b: number

@@ -1,7 +1,7 @@
 import type { OrgFolder } from '../../../services/filesApi'
 import { isProjectsFolder } from '../../../services/project/library/libraryFolders'
 
-export interface LocationRow {
+interface LocationRow {
   id: string
   name: string
   /** Folders above it. */

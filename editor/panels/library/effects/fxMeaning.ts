@@ -1,6 +1,7 @@
 import { FX_CATALOG } from '../../../model/fx/catalog'
 import type { FxCatalogEntry } from '../../../model/fx/entry'
 import { currentEditorShell } from '../../../services/editorShell'
+import { pageStorage, storedJson } from '../../../services/storage'
 import { VideoEditorApi } from '../../../services/videoEditorApi'
 import type { FxSimilarities } from './fxSearch'
 
@@ -51,13 +52,9 @@ export async function fetchFxEmbeddings(
 }
 
 function readCache(): FxVectorCache | null {
-  try {
-    const cache = JSON.parse(localStorage.getItem(CACHE_KEY) ?? 'null') as FxVectorCache | null
-    const isCurrent = cache?.fingerprint === catalogFingerprint()
-    return isCurrent && Object.keys(cache.vectors).length === FX_CATALOG.length ? cache : null
-  } catch {
-    return null
-  }
+  const cache = storedJson(pageStorage, CACHE_KEY) as FxVectorCache | null
+  const isCurrent = cache?.fingerprint === catalogFingerprint()
+  return isCurrent && Object.keys(cache.vectors).length === FX_CATALOG.length ? cache : null
 }
 
 /** What the catalogue means, in vectors; null while the cloud can't say. */
@@ -73,11 +70,7 @@ export async function loadFxVectors(): Promise<FxVectors | null> {
     model,
     vectors: Object.fromEntries(vectors),
   }
-  try {
-    localStorage.setItem(CACHE_KEY, JSON.stringify(next))
-  } catch {
-    // asked again after the next start
-  }
+  pageStorage.set(CACHE_KEY, JSON.stringify(next))
   return vectors
 }
 

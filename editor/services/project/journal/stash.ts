@@ -5,7 +5,7 @@ import { playableUrl } from '../../mediaAddress'
 import { wasFirstPage } from '../pageLocks'
 import { addEntry, journalEntries, type UploadJournalEntry } from './uploadJournal'
 
-export type StashedMedia =
+type StashedMedia =
   | { ok: true; grantId: string; relPath: string; media: MediaItem }
   | { ok: false; reason: 'disk-full'; freeBytes: number }
   | { ok: false; reason: 'unavailable' }

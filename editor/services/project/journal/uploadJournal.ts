@@ -33,7 +33,7 @@ const journal = shallowRef<readonly UploadJournalEntry[]>([])
 let seen: readonly UploadJournalEntry[] | null = null
 const atRiskIds = shallowRef<ReadonlySet<string>>(new Set())
 
-export interface UploadJournal {
+interface UploadJournal {
   journal: Ref<readonly UploadJournalEntry[]>
   pendingUploads: ComputedRef<UploadJournalEntry[]>
   /** Those that need a person. */

@@ -7,7 +7,7 @@ import { journalEntries, journalRealId, markJournalUploaded, markUploadFailed } 
 /** What sending the file came to; nothing at all counts as a failure. */
 export type SentFile = { orgFileId?: string | null; failure?: UploadFailure } | null | undefined
 
-export type StashedUpload =
+type StashedUpload =
   | { orgFileId: string }
   | { failure: UploadFailure | string }
   /** Nothing was sent and no attempt counted. */

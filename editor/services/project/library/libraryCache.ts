@@ -1,4 +1,4 @@
-import { editorStorage } from '../../storage'
+import { editorStorage, storedJson } from '../../storage'
 import type { LibraryEntry } from './libraryEntry'
 
 interface FolderListing {
@@ -80,12 +80,8 @@ export class LibraryCache {
 }
 
 function storedContent(): CacheContent | null {
-  try {
-    const stored = JSON.parse(editorStorage().get(storageKey) ?? 'null') as Partial<CacheContent> | null
-    return stored?.v === 1 && stored.folders
-      ? { v: 1, roots: stored.roots ?? {}, folders: stored.folders }
-      : null
-  } catch {
-    return null
-  }
+  const stored = storedJson(editorStorage(), storageKey) as Partial<CacheContent> | null
+  return stored?.v === 1 && stored.folders
+    ? { v: 1, roots: stored.roots ?? {}, folders: stored.folders }
+    : null
 }

@@ -2,7 +2,7 @@ import { toggled } from '../../../model/toggled'
 import { libraryItemKey, type LibraryEntry } from './libraryEntry'
 import type { LibraryState } from './libraryState'
 
-export type SelectMode = 'replace' | 'toggle' | 'range'
+type SelectMode = 'replace' | 'toggle' | 'range'
 
 export function selectionOperations({ entries, selection }: LibraryState) {
   const selectKeys = (keys: Iterable<string>) => void (selection.value = new Set(keys))

@@ -6,7 +6,7 @@ export function pendingMediaId(): string {
   return `pending-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
 }
 
-export interface MediaToSend {
+interface MediaToSend {
   transferId: string
   file: File
   /** Asked at every attempt. */

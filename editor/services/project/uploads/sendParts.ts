@@ -2,7 +2,7 @@ import type { UploadedPart, UploadPart } from '../../filesApi'
 import { pause } from '../../pause'
 import { uploadPart } from './uploadPart'
 
-export interface PartRange {
+interface PartRange {
   partNumber: number
   start: number
   /** Exclusive. */
@@ -23,7 +23,7 @@ function partRanges(sizeBytes: number, partSize: number): PartRange[] {
   }))
 }
 
-export interface PartsToSend {
+interface PartsToSend {
   file: Blob
   partSize: number
   addresses: UploadPart[]
