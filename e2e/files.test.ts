@@ -130,6 +130,7 @@ test('documents are shown without running anything they bring', async () => {
   await frame.getByRole('heading', { name: 'Title' }).waitFor()
   expect(await frame.locator('script, [onerror]').count()).toBe(0)
   const address = page.url()
+  await page.locator('.dialog-transition-enter-active').waitFor({ state: 'detached' }) // the frame moves until then
   await frame.getByText('Away').click()
 
   await page.keyboard.press('ArrowRight')
