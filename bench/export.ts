@@ -17,30 +17,12 @@ const fps = 25
 const clipS = 6
 const names = ['a', 'b', 'c', 'd', 'e', 'f']
 
-async function makeFilms(folder: string): Promise<Record<string, string>> {
-  const films: Record<string, string> = {}
-  for (const [i, name] of names.entries()) {
-    const path = join(folder, `${name}.mp4`)
-    await runFfmpeg(
-      ...['-f', 'lavfi', '-i', `testsrc2=s=1920x1080:r=${fps},hue=h=${i * 50},noise=alls=6:allf=t`],
-      ...['-f', 'lavfi', '-i', `sine=f=${200 + i * 100}`, '-t', String(clipS + 1)],
-      ...[
-        '-c:v',
-        'libx264',
-        '-preset',
-        'veryfast',
-        '-b:v',
-        '12M',
-        '-pix_fmt',
-        'yuv420p',
-        '-c:a',
-        'aac',
-        path,
-      ],
-    )
-    films[name] = path
-  }
-  return films
+async function makeFilm(path: string, number: number): Promise<void> {
+  await runFfmpeg(
+    ...['-f', 'lavfi', '-i', `testsrc2=s=1920x1080:r=${fps},hue=h=${number * 50},noise=alls=6:allf=t`],
+    ...['-f', 'lavfi', '-i', `sine=f=${200 + number * 100}`, '-t', String(clipS + 1)],
+    ...['-c:v', 'libx264', '-preset', 'veryfast', '-b:v', '12M', '-pix_fmt', 'yuv420p', '-c:a', 'aac', path],
+  )
 }
 
 const cutFilm = (): EditorComposition => ({
@@ -64,7 +46,8 @@ const cutFilm = (): EditorComposition => ({
 
 /** A whole export, from the plan to the finished file, beside one command that does the same. */
 async function wholeExport(folder: string): Promise<Figure> {
-  const films = await makeFilms(folder)
+  const films = Object.fromEntries(names.map(name => [name, join(folder, `${name}.mp4`)]))
+  await Promise.all(Object.values(films).map(makeFilm))
   const plan = planOf(cutFilm(), false)
   const encoder = await h264Encoder(ffmpeg)
   const byHand = [

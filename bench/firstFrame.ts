@@ -7,7 +7,7 @@ import { withApplication } from './application'
 import { percentiles, type Bench, type Figure } from './bench'
 
 const clips = 40
-const rounds = 5
+const rounds = 3
 
 async function makeFootage(folder: string): Promise<string[]> {
   const first = join(folder, 'clip-000.mp4')

@@ -5,6 +5,8 @@ import type { Bench, Figure } from './bench'
 import { processorTime } from './processorTime'
 
 const projects = 500
+/** So many are made side by side. */
+const atOnce = 20
 
 declare global {
   interface Window {
@@ -43,7 +45,9 @@ async function measure(page: Page, dataDir: string): Promise<Figure[]> {
   await page.keyboard.press('Enter')
   const folder = page.getByRole('option', { name: 'Many' })
   await folder.waitFor()
-  for (let made = 0; made < projects; made++) await cloud.addProject(`Project ${made}`, 'Many')
+  const names = Array.from({ length: projects }, (_, number) => `Project ${number}`)
+  while (names.length > 0)
+    await Promise.all(names.splice(0, atOnce).map(name => cloud.addProject(name, 'Many')))
 
   await watchPage(page)
   await folder.dblclick()
@@ -60,7 +64,7 @@ async function measure(page: Page, dataDir: string): Promise<Figure[]> {
   const { longTasks } = await page.evaluate(() => window.measured)
 
   await page.waitForTimeout(1000)
-  const idleMs = 5000
+  const idleMs = 3000
   const processor = await processorTime(page)
   const before = await processor('TaskDuration')
   await page.waitForTimeout(idleMs)

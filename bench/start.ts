@@ -10,7 +10,7 @@ import { newProject } from '../e2e/project'
 import { findBrowser } from '../platform/findBrowser'
 import { percentiles, type Bench, type Figure } from './bench'
 
-const rounds = 5
+const rounds = 3
 /** The browser keeps the page's scripts compiled once it has seen them at two starts. */
 const firstStarts = 2
 

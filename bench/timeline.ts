@@ -16,7 +16,6 @@ const REST_MS = 1000
 const VIEWS = [
   { notches: 0, shown: 'all in view' },
   { notches: 6, shown: 'two minutes in view' },
-  { notches: 10, shown: 'a minute in view' },
   { notches: 25, shown: 'a few clips in view' },
 ]
 const FILMS = 5

@@ -109,7 +109,7 @@ async function soundOffsets(video: string): Promise<number[]> {
   const media = { orgFileId: 'sound', srcUrl: video, mimeType: 'audio/mp4', durationMs: 20_000 }
   comp.addFileClip(track.id, media, 0)
   const offsets: number[] = []
-  for (let i = 0; i < 6; i++) {
+  for (let i = 0; i < 4; i++) {
     await seekMs(((i * 7919) % 15_000) + 10)
     playback.play()
     await wait(1500)
