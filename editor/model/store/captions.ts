@@ -7,6 +7,7 @@ import type { CaptionLook } from '../text/captionLooks'
 import type { CaptionAnim, ClipText, EditorClip, EditorTrack } from '../types'
 import type { CaptionsByLanguage, CaptionSegment } from './captionSegments'
 import { copyOf } from './copies'
+import { wordsShifted } from './cuts'
 import { insertLayer, moveAside } from './layers'
 import { newClip } from './newClips'
 import { isFree } from './placing'
@@ -25,13 +26,8 @@ function movedLine(line: CaptionSegment, known: readonly CaptionSegment[]): Capt
   if (!heard) return line
   const { text } = heard
   if (!line.words) {
-    const byMs = line.startMs - heard.startMs
-    const shifted = heard.words?.map(word => ({
-      ...word,
-      startMs: word.startMs + byMs,
-      endMs: word.endMs + byMs,
-    }))
-    return { ...line, text, ...(shifted && { words: shifted }) }
+    const words = heard.words && wordsShifted(heard.words, line.startMs - heard.startMs)
+    return { ...line, text, ...(words && { words }) }
   }
   const letters = text.trim().split(/\s+/)
   return { ...line, text, words: line.words.map((word, i) => ({ ...word, text: letters[i] ?? word.text })) }

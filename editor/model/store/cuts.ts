@@ -55,13 +55,13 @@ export function shiftKeyframes(clip: EditorClip, byMs: number): void {
 /** The words of a moving caption keep their moments when its beginning moves; those outside are not lit. */
 export function shiftWords({ text }: EditorClip, byMs: number): void {
   if (!text?.captionAnim || byMs === 0) return
-  const words = text.captionAnim.words.map(word => ({
-    ...word,
-    startMs: word.startMs + byMs,
-    endMs: word.endMs + byMs,
-  }))
-  text.captionAnim = { ...text.captionAnim, words }
+  text.captionAnim = { ...text.captionAnim, words: wordsShifted(text.captionAnim.words, byMs) }
 }
+
+export const wordsShifted = <Word extends { startMs: number; endMs: number }>(
+  words: readonly Word[],
+  byMs: number,
+): Word[] => words.map(word => ({ ...word, startMs: word.startMs + byMs, endMs: word.endMs + byMs }))
 
 /** For changes of a clip's length: a camera motion goes on lasting as long as the clip. */
 export function withItsMotion(clip: EditorClip, resize: () => void): void {
