@@ -20,6 +20,7 @@ export default defineConfig({
         cloud: 'cloud/main.ts',
         listeningThread: 'cloud/speech/listeningThread.ts',
         voiceThread: 'cloud/speech/voices/voiceThread.ts',
+        previewThread: 'cloud/files/previewThread.ts',
       },
       output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
     },

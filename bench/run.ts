@@ -22,7 +22,8 @@ if (process.send) {
     if (wanted.length > 0 && !wanted.some(word => name.includes(word))) continue
     const start = performance.now()
     const figures = await measureApart(name)
-    console.log(`${name}: ${rounded((performance.now() - start) / 1000)} s`)
+    const seconds = rounded((performance.now() - start) / 1000)
+    console.log(figures ? `${name}: ${seconds} s` : `${name}: FAILED, see above`)
     if (figures) rows.push(...figures.map(row))
     else {
       rows.push({ figure: name, measured: 'FAILED', budget: '', ratio: '' })

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { build } from './build.js'
 import { root, setUp } from './setup.js'
 
-setUp()
+setUp({ forTests: true })
 await build()
 const bundle = ['vite', 'build', '--config', 'vite.bench.config.ts', '--logLevel', 'warn']
 const bundled = spawnSync('npx', bundle, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })

@@ -10,7 +10,7 @@ const targets = [
   { name: 'fonts', from: ['fonts'], command: ['fonts/copy.js'] },
   {
     name: 'page',
-    from: ['page', 'editor', 'bridge', 'fonts', 'vite.config.ts', 'package-lock.json'],
+    from: ['page', 'editor', 'bridge', 'media', 'fonts', 'vite.config.ts', 'package-lock.json'],
     command: [vite, 'build', '--logLevel', 'warn'],
     done: clearOldAssets,
   },

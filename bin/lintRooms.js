@@ -21,7 +21,7 @@ const mayImport = {
   media: [],
   cloud: ['media'],
   shell: ['bridge', 'platform', 'media'],
-  editor: ['bridge'],
+  editor: ['bridge', 'media'],
   page: ['bridge', 'editor'],
 }
 
@@ -34,7 +34,10 @@ function refusal(fromParts, toParts, typeOnly) {
   if (!allowed) return null
   if (from !== to) {
     if (!allowed.includes(to)) return `${from} must not import from ${to}`
-    if (from === 'editor' && !typeOnly) return 'the editor may import only types from the bridge'
+    if (to === 'bridge' && from === 'editor' && !typeOnly)
+      return 'the editor may import only types from the bridge'
+    if (to === 'media' && from === 'editor' && toRoom !== 'formats')
+      return 'the editor may import only the table of formats from media: the rest runs programs'
     return null
   }
   if (from !== 'editor' || fromRoom === toRoom) return null

@@ -8,10 +8,14 @@ export const root = resolve(import.meta.dirname, '..')
 
 const stamp = join(root, 'node_modules', '.tovu-packages')
 
-/** Makes a machine that has only Node ready. Does nothing when everything is there. */
-export function setUp() {
+/**
+ * Makes a machine that has only Node ready. Does nothing when everything is there. What is nice to have is looked
+ * for only on a new machine, so that it delays no other start; tests and benchmarks don't begin without it.
+ */
+export function setUp({ forTests = false } = {}) {
   const isNew = installPackages()
-  installPrograms(isNew)
+  const needed = forTests ? [...programs, ...niceToHave, ...forTesting].filter(canBeHad) : programs
+  installPrograms(isNew && !forTests ? [...needed, ...niceToHave] : needed, needed)
 }
 
 /** Answers whether anything was installed. */
@@ -27,10 +31,11 @@ function installPackages() {
   return true
 }
 
-/** Names the locked versions and the Node they were built for. */
+/** Names the locked versions, the Node they were built for, and what else a new machine is looked through for. */
 function packagesWanted() {
   const lock = readFileSync(join(root, 'package-lock.json'))
-  return createHash('sha256').update(lock).update(process.version).digest('hex')
+  const extras = niceToHave.map(program => program.apt).join()
+  return createHash('sha256').update(lock).update(process.version).update(extras).digest('hex')
 }
 
 /** What the application calls on, with the package that brings it on each system. */
@@ -62,11 +67,27 @@ const niceToHave = [
     apt: 'pocketsphinx',
     brew: 'cmu-pocketsphinx',
   },
+  {
+    what: 'photos of iPhones',
+    // macOS reads them itself, as does the FFmpeg that Windows gets.
+    found: () => process.platform !== 'linux' || findOnPath(['heif-convert', 'heif-dec']),
+    apt: 'libheif-examples',
+  },
 ]
 
-/** What is nice to have is looked for only on a new machine, so that it delays no other start. */
-function installPrograms(isNew) {
-  const wanted = isNew ? [...programs, ...niceToHave] : programs
+const forTesting = [
+  {
+    what: 'recorded speech',
+    found: () => existsSync('/usr/share/pocketsphinx/test/data/librivox'),
+    apt: 'pocketsphinx-testdata',
+  },
+]
+
+const packager = { linux: 'apt', darwin: 'brew', win32: 'winget' }[process.platform] ?? 'apt'
+const canBeHad = program => Boolean(program[packager])
+
+/** Ends the process when something that is needed can't be installed from here. */
+function installPrograms(wanted, needed) {
   const missing = wanted.filter(program => !program.found())
   if (missing.length === 0) return
   const mayInstall = process.getuid?.() === 0 && findOnPath(['apt-get'])
@@ -78,22 +99,23 @@ function installPrograms(isNew) {
     apt(['update'])
     for (const program of missing) apt(['install', '-y', program.apt]) // one that can't be had stops no other
   }
-  const toAdd = missing.filter(program => niceToHave.includes(program) && !program.found())
-  for (const { what, apt, brew } of toAdd) {
-    const command = { linux: `sudo apt-get install ${apt}`, darwin: `brew install ${brew}` }[process.platform]
-    if (command) console.log(`To have ${what}: ${command}`)
+  const stillMissing = missing.filter(program => !program.found())
+  for (const program of stillMissing) {
+    if (!needed.includes(program) && canBeHad(program))
+      console.log(`To have ${program.what}: ${installCommand([program])}`)
   }
-  const stillMissing = programs.filter(program => !program.found())
-  if (stillMissing.length === 0) return
-  const names = stillMissing.map(program => program.what).join(', ')
-  stop(`Tovu-Mallo needs ${names}. Install with:\n\n  ${installCommand(stillMissing)}\n\nand start again.`)
+  const lacking = stillMissing.filter(program => needed.includes(program))
+  if (lacking.length === 0) return
+  const names = lacking.map(program => program.what).join(', ')
+  // A terminal that is open already doesn't learn where winget puts programs.
+  const again = process.platform === 'win32' ? 'start again in a new terminal' : 'start again'
+  stop(`Tovu-Mallo needs ${names}. Install with:\n\n  ${installCommand(lacking)}\n\nand ${again}.`)
 }
 
 function installCommand(missing) {
-  if (process.platform === 'darwin') return missing.map(({ brew }) => `brew install ${brew}`).join(' && ')
-  if (process.platform === 'win32')
-    return missing.map(({ winget }) => `winget install ${winget}`).join(' && ')
-  return `sudo apt-get install ${missing.map(({ apt }) => apt).join(' ')}`
+  const packages = missing.map(program => program[packager])
+  if (packager === 'apt') return `sudo apt-get install ${packages.join(' ')}`
+  return packages.map(name => `${packager} install ${name}`).join(' && ')
 }
 
 function stop(message) {

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { build } from './build.js'
 import { root, setUp } from './setup.js'
 
-setUp()
+setUp({ forTests: true })
 await build()
 
 const steps = [

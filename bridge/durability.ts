@@ -84,6 +84,7 @@ export interface DurabilityCalls {
   'tovu:vault-unclean': () => UncleanProject[]
   'tovu:vault-kept': () => UncleanProject[]
   'tovu:vault-forget': (key: string) => void
+  'tovu:vault-trouble': () => string | null
 }
 
 export interface DurabilityMethods {
@@ -106,4 +107,6 @@ export interface DurabilityMethods {
   /** All projects with a copy on this device. */
   vaultKept: Ask<DurabilityCalls['tovu:vault-kept']>
   vaultForget: Ask<DurabilityCalls['tovu:vault-forget']>
+  /** Why the last copy could not be written, as the end of a sentence for people; null when it was. */
+  vaultTrouble: Ask<DurabilityCalls['tovu:vault-trouble']>
 }

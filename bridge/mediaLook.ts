@@ -1,10 +1,23 @@
 import type { Ask } from './call'
 
-/** What FFmpeg knows of a film or sound that the page can't open. */
+/** What FFmpeg knows of a film or sound of this device, such as one that the page can't open. */
 export interface MediaLook {
   durationMs: number
+  /** Null of a sound, whatever its file is called. */
+  picture: PictureLook | null
   /** JPEG pictures as data URLs, spread evenly over the film; none of a sound. */
   frames: string[]
+}
+
+export interface PictureLook {
+  width: number
+  height: number
+  /** It has transparent parts. */
+  alpha?: true
+  /** The colour matrix, where it is known and not BT.709. */
+  matrix?: 'bt601' | 'bt2020'
+  /** How a film of high dynamic range stores its brightness. */
+  hdr?: 'pq' | 'hlg'
 }
 
 export interface MediaLookCalls {

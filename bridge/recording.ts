@@ -1,6 +1,9 @@
 import type { Ask } from './call'
 import type { LocalMediaFile } from './localMedia'
 
+/** Whether a recording is there to be seen, or only to be heard. */
+export type TakeKind = 'audio' | 'video'
+
 /** A recording on this device's disk. It lies in the media stash, where uploads find it. */
 export interface KeptTake {
   file: LocalMediaFile
@@ -8,6 +11,8 @@ export interface KeptTake {
   relPath: string
   /** Null when FFmpeg is not there to tell. */
   durationMs: number | null
+  /** Sound, where a film was wanted but no picture ever came. */
+  kind: TakeKind
 }
 
 export type TakeStart =
@@ -18,7 +23,7 @@ export type TakeStart =
 export interface RecordingCalls {
   'tovu:begin-take': (name: string) => TakeStart
   'tovu:add-to-take': (takeId: string, data: Uint8Array) => boolean
-  'tovu:finish-take': (takeId: string) => KeptTake | null
+  'tovu:finish-take': (takeId: string, wanted: TakeKind) => KeptTake | null
 }
 
 /** Writes a recording to the disk while it runs, so that a crash costs only its last moment. */

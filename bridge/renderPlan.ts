@@ -129,7 +129,7 @@ export const RENDER_FILTERS: readonly string[] = [
   ],
   ...[
     'volume',
-    'afade',
+    'aeval',
     'adelay',
     'apad',
     'acrossfade',

@@ -186,6 +186,7 @@ export function createTovuShell(
     vaultUnclean: asking('tovu:vault-unclean'),
     vaultKept: asking('tovu:vault-kept'),
     vaultForget: asking('tovu:vault-forget'),
+    vaultTrouble: asking('tovu:vault-trouble'),
 
     onUpdateReady: hearingOnly('tovu:update-ready'),
     updateState: asking('tovu:update-state'),

@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { type IncomingMessage, request } from 'node:http'
 import { expect, test } from 'vitest'
 import { testCloud } from './testing/testCloud'
 
@@ -52,6 +54,19 @@ test('only the application’s page may read answers, and it sees the headers it
   expect((await ask('http://elsewhere.example')).get('access-control-allow-origin')).not.toBe(
     'http://elsewhere.example',
   )
+})
+
+test('only its own names reach the cloud, so that no web page gets there by one that it made up', async () => {
+  const { baseUrl } = await testCloud()
+  const { port, pathname } = new URL(baseUrl)
+  const ask = async (host: string) => {
+    const sent = request({ host: 'localhost', port, path: `${pathname}/app/banner`, headers: { host } }).end()
+    const [answer] = (await once(sent, 'response')) as [IncomingMessage]
+    answer.resume()
+    return answer.statusCode
+  }
+  const hosts = [`localhost:${port}`, `events.localhost:${port}`, `rebound.example:${port}`, '127.0.0.1']
+  expect(await Promise.all(hosts.map(ask))).toEqual([200, 200, 403, 403])
 })
 
 test('requests without the shape asked for and services that live elsewhere are refused in words', async () => {

@@ -24,6 +24,8 @@ export interface Cloud {
   readonly listeningThread?: string
   /** The program of the threads that speak and clean voices; without it this process does. */
   readonly voiceThread?: string
+  /** The program of the threads that read documents for their preview; without it this process does. */
+  readonly previewThread?: string
   /** Where footage lies that is only on this device; null when its grant is unknown. */
   localFile(grantId: string): Promise<string | null>
   isClosing: boolean

@@ -1,3 +1,4 @@
+import { forgetOldTries } from './accounts/tries'
 import type { Cloud } from './cloud'
 import { eraseBinned } from './files/erase'
 import { dropUpload } from './files/largeUploads'
@@ -19,6 +20,7 @@ export function tidy(cloud: Cloud): void {
   cloud.db.run('DELETE FROM sessions WHERE expiresAt < ?', now)
   cloud.db.run('DELETE FROM refreshTokens WHERE spentAt < ?', now - 30 * dayMs)
   cloud.db.run('DELETE FROM codes WHERE expiresAt < ?', now)
+  forgetOldTries(cloud)
   cloud.db.run('DELETE FROM challenges WHERE expiresAt < ?', now)
 }
 

@@ -53,6 +53,11 @@ test('the launcher gets the owner’s session at every start; the process ends w
     headers: { authorization: `Bearer ${accessToken}` },
   })
   expect(await workspaces.json()).toEqual(organizations)
+
+  // A signal to all processes of a terminal or a session leaves it to its launcher when to end.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) second.program.kill(signal)
+  expect(await second.ask('owner')).toMatchObject({ hasPassword: false })
+  second.program.disconnect()
   second.program.kill('SIGTERM')
   expect((await once(second.program, 'exit'))[0]).toBe(0)
 })

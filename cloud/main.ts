@@ -16,22 +16,27 @@ const cloud = await startCloud({
   ffmpeg: env.TOVU_FFMPEG,
   listeningThread: join(import.meta.dirname, 'listeningThread.js'),
   voiceThread: join(import.meta.dirname, 'voiceThread.js'),
+  previewThread: join(import.meta.dirname, 'previewThread.js'),
   localFile,
 })
 
-const longestEndMs = 10_000
+/** The launcher waits for our end no longer than this. */
+const longestEndMs = 4000
+/** After a crash of the launcher nobody waits, and the next start asks for what was being made. */
+const longestEndAloneMs = 12_000
 let isEnding = false
 
 function end(): void {
   if (isEnding) return
   isEnding = true
-  setTimeout(() => process.exit(1), longestEndMs).unref() // an upload that hangs must not keep us alive
+  // An upload that hangs must not keep us alive.
+  setTimeout(() => process.connected && process.exit(1), longestEndMs).unref()
+  setTimeout(() => process.exit(1), longestEndAloneMs).unref()
   void cloud.close().then(() => process.exit(0))
 }
 
-process.on('SIGTERM', end)
-// In a terminal the interrupt reaches the launcher too, which first lets the editor save and then closes our input.
-process.on('SIGINT', () => stdin.isTTY && end())
+// These reach the launcher too, which first lets the editor save and then closes our input.
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => process.connected || end())
 stdin.once('end', end).once('error', end).resume()
 
 /** Only the launcher has this channel, so what it carries never passes the network. Both sides may ask. */

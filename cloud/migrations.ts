@@ -184,4 +184,12 @@ export const migrations = [
     PRIMARY KEY (workspaceId, requestId)
   ) STRICT;
   `,
+  `
+  CREATE TABLE tries (
+    accountId TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    secret TEXT NOT NULL,
+    triedAt INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX triesOfAccount ON tries (accountId, secret, triedAt);
+  `,
 ]

@@ -50,6 +50,7 @@ export interface CloudOptions {
   ffmpeg?: string
   listeningThread?: string
   voiceThread?: string
+  previewThread?: string
   /** Asks whoever started this cloud for the path of a file of this device. */
   localFile?: Cloud['localFile']
   now?: () => number
@@ -126,6 +127,7 @@ function openCloud(options: CloudOptions): Cloud {
     baseUrl: '',
     listeningThread: options.listeningThread,
     voiceThread: options.voiceThread,
+    previewThread: options.previewThread,
     localFile: options.localFile ?? (() => Promise.resolve(null)),
     isClosing: false,
     print,
@@ -152,6 +154,12 @@ async function buildServer(cloud: Cloud): Promise<App> {
     schemaController: { compilersFactory: { buildSerializer: () => () => JSON.stringify } },
   })
   app.setErrorHandler(answerError)
+  // A web page can point a name of its own at this computer, and would then pass for the application.
+  app.addHook('onRequest', ({ headers }, _reply, done) => {
+    const { host } = new URL(cloud.baseUrl)
+    const isOwn = headers.host === host || headers.host === `events.${host}`
+    done(isOwn ? undefined : new Refusal(403, 'The local cloud has no such name.'))
+  })
   app.setNotFoundHandler(request => {
     throw new Refusal(404, `The local cloud has no address ${request.method} ${request.url.split('?')[0]}.`)
   })

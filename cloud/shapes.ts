@@ -30,7 +30,7 @@ export type App = FastifyInstance<
   ShapeProvider
 >
 
-export type AnyRequest = Pick<FastifyRequest, 'headers' | 'ip'>
+export type AnyRequest = Pick<FastifyRequest, 'headers' | 'ip' | 'caller'>
 
 export const text = (limits: { min?: number; max?: number; pattern?: string } = {}): Shape<string> => ({
   type: 'string',

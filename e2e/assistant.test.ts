@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { startApp, temporaryFolder } from './app'
 import { connectByScript, connectOverHttp, type Assistant } from './assistantClient'
 import { testMedia } from './media'
+import { canListen, speech } from './speech'
 
 interface ClipRow {
   id: string
@@ -116,6 +117,52 @@ test('a project that is left for another one is saved with its last edit', async
   expect(await says('delete_project', { file_id: first?.id, confirm: true })).toContain('deleted permanently')
   expect(await says('open_project', { project_id: first?.id })).not.toContain('Opened')
   expect(await says('describe_project')).toContain('"Third" — 2 clip(s)')
+})
+
+test('calls that come side by side keep out of each other’s way', async () => {
+  const app = await startApp()
+  const { call, says, look } = await connectOverHttp(app.dataDir)
+  await Promise.all(['One', 'Two'].map(name => call('create_project', { name })))
+  const { projects } = await call<{ projects: { name: string }[] }>('list_projects')
+  expect([...new Set(projects.map(({ name }) => name))].sort()).toEqual(['One', 'Two'])
+
+  await call('add_device_media', { path: testMedia('timer-10s.mp4') })
+  const times = [500, 2500, 4500, 6500]
+  const [frames] = await Promise.all([
+    Promise.all(times.map(at_ms => look('capture_frame', { at_ms }))),
+    ...[1000, 2000, 3000].map(at_ms => says('split_clip', { at_ms })),
+  ])
+  for (const [i, at_ms] of times.entries())
+    expect(frames[i]?.equals(await look('capture_frame', { at_ms })), `${at_ms} ms`).toBe(true)
+})
+
+test.skipIf(!canListen)('captions stand right in any look, and never come to another project', async () => {
+  const app = await startApp()
+  const { call, says, look } = await connectOverHttp(app.dataDir)
+  await call('create_project', { name: 'Talk' })
+  await call('add_device_media', { path: await speech('talk.mp4', 1) })
+  await call('generate_captions', { look: 'impact' }) // in a face that nothing has used yet
+  const caption = async () => {
+    const { clips } = await call<{ clips: ClipRow[] }>('describe_project')
+    const clip_id = clips.find(({ label }) => label === 'Caption')?.id
+    return call<ClipRow & { textStyle: object }>('describe_clip', { clip_id })
+  }
+  const { startMs, textStyle } = await caption()
+  await call('set_caption_style', { look: 'impact' })
+  expect((await caption()).textStyle).toEqual(textStyle)
+
+  await call('seek', { at_ms: startMs + 700 })
+  for (const key of ['editorial', 'classic', 'karaoke']) {
+    await call('set_caption_style', { look: key })
+    const atOnce = await look('capture_frame')
+    await app.page.waitForTimeout(500)
+    expect(atOnce.equals(await look('capture_frame')), key).toBe(true)
+  }
+
+  const late = says('generate_captions')
+  await call('create_project', { name: 'Other' })
+  expect(await late).toContain('The project that this was for has been closed')
+  expect(await call('describe_project')).toMatchObject({ name: 'Other', clipCount: 0 })
 })
 
 test('strangers and broken messages are turned away, and the endpoint stays up', async () => {

@@ -84,6 +84,28 @@ test('a cloud render is saved and posted, and what failed is sent again without 
   expect(names.filter((name: string) => name === 'Above the clouds - copy.mp4')).toHaveLength(1)
 })
 
+test('what is ordered or posted without an answer is not done twice', async () => {
+  const { page, state, finish } = await titledProject('Once only')
+  await renderInCloud(page)
+  await page.getByTestId('ave-dest-social-tube').click()
+  state.isLosingAnswers = true
+  await page.getByTestId('ave-export-generate').click()
+  await page.getByText('Waiting in line — #2').waitFor() // the list of renders told that it has begun
+  state.isLosingAnswers = false
+  expect(new Set(state.orders.map(({ requestId }) => requestId)).size).toBe(1) // the browser itself may repeat
+  for (const { id } of state.jobs) await finish(id)
+
+  state.isLosingAnswers = true
+  await page.getByRole('button', { name: 'Export & publish' }).click()
+  await page.getByText('the video may be out already').waitFor()
+  const tries = state.posts.length
+  state.isLosingAnswers = false
+  await page.getByTestId('ave-export-again').click()
+  await page.getByText('All done!').waitFor()
+  expect(state.posts).toHaveLength(tries + 1)
+  expect(new Set(state.posts.map(({ requestId }) => requestId)).size).toBe(1)
+})
+
 test('cloud renders go on when the project is closed, and can be cancelled and tried again', async () => {
   const { page, state, finish } = await titledProject('Harbour')
   await renderInCloud(page)

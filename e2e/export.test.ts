@@ -19,22 +19,17 @@ async function openProject({ page }: RunningApp, fileName: string, projectName: 
 }
 
 /** Through the dialog up to the running render, in the size of the footage. */
-async function startExport(page: Page) {
+async function startExport(page: Page, furtherShape?: string) {
   await page.getByTestId('ave-export').click()
   await page.getByTestId('ave-export-resolution').click()
   await page.getByRole('option', { name: '720p' }).click()
+  if (furtherShape) await page.getByTestId(`ave-export-aspect-extra-${furtherShape}`).click()
   await page.getByTestId('ave-export-next').click()
   await page.getByTestId('ave-export-generate').click()
   await page.getByTestId('ave-export-progress').waitFor()
 }
 
 const percent = async (page: Page) => parseFloat(await page.getByTestId('ave-progress-pct').innerText())
-
-async function onlyFileIn(folder: string): Promise<string> {
-  const files = await readdir(folder)
-  expect(files).toHaveLength(1)
-  return join(folder, String(files[0]))
-}
 
 function run(program: string, ...args: string[]): string {
   const { status, stdout, stderr } = spawnSync(program, args, { encoding: 'utf8' })
@@ -89,12 +84,68 @@ test('a project becomes a video file, with a pause on the way', async () => {
   await page.getByRole('button', { name: 'Close' }).click()
   await page.getByTestId('ave-export').click()
   await page.getByTestId('ave-export-confirm').waitFor() // nothing changed: the finished video is still there
+
+  // With a further shape, it is another export.
+  await page.getByTestId('ave-export-tweak').click()
+  await page.getByTestId('ave-export-aspect-extra-9x16').click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByTestId('ave-export').click()
+  await page.getByTestId('ave-export-next').click()
+  await page.getByTestId('ave-export-generate').click()
+  await page.getByTestId('ave-export-confirm').click({ timeout: 90_000 })
+  await page.getByText('Saved “Harbour-9x16.mp4” to this computer').waitFor()
+  expect(await readdir(app.savedDir)).toEqual(['Harbour-9x16.mp4', 'Harbour.mp4'])
+})
+
+test('while one project renders, the next one is exported for itself', async () => {
+  const app = await startApp({ media: ['timer-10s.mp4'] })
+  const { page } = app
+  await openProject(app, 'timer-10s.mp4', 'First')
+  await page.clock.install()
+  await startExport(page)
+  await page.getByTestId('ave-progress-pause').click()
+  await page.getByTestId('ave-progress-paused').waitFor()
+  await page.clock.fastForward(61_000) // from then on the render may go on in the small bar
+  await page.getByTestId('ave-progress-minimize').click()
+  await page.getByTestId('ave-close').click()
+
+  await newProject(page, 'Second')
+  await page.getByTestId('elp-tab-text').click()
+  await page.getByText('Title', { exact: true }).first().click()
+  await page.getByTestId('ave-export').click()
+  await page.getByText('This is the video of “First”, not of “Second”.').waitFor()
+  await page.getByTestId('ave-export-anew').click()
+  await page.getByTestId('ave-export-next').click()
+  await page.getByTestId('ave-export-generate').click()
+  await page.getByText('Waiting for “First”, which is paused').waitFor()
+  await page.getByTestId('ave-progress-cancel').click()
+  await page.getByTestId('ave-abort-confirm').click()
+  await page.getByTestId('ave-export-back').click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+
+  const bar = page.getByTestId('ave-mini-bar')
+  await bar.getByText('First').waitFor()
+  await bar.getByTestId('ave-mini-resume').click()
+  await bar.getByText('Your video is ready').waitFor({ timeout: 90_000 })
+
+  // At home, the card stands under the one that suggests an assistant, and goes without opening anything.
+  await page.getByTestId('ave-close').click()
+  await page.reload()
+  await bar.getByText('Your video is ready').waitFor()
+  await page.clock.fastForward(241_000)
+  const hint = page.getByText('Did you know Claude can make these for you?')
+  await hint.waitFor()
+  const [above, below] = [await hint.boundingBox(), await bar.boundingBox()]
+  expect((above?.y ?? 0) + (above?.height ?? 0)).toBeLessThan(below?.y ?? 0)
+  await bar.getByTestId('ave-mini-dismiss').click()
+  await bar.waitFor({ state: 'detached' })
+  expect(await page.getByTestId('ave-export').isVisible()).toBe(false)
 })
 
 test('a render that was killed goes on at the next start and gives the whole video', async () => {
   const first = await startApp({ media: ['timer-10s.mp4'] })
   await openProject(first, 'timer-10s.mp4', 'Voyage')
-  await startExport(first.page)
+  await startExport(first.page, '9x16')
   await expect.poll(() => percent(first.page), { timeout: 60_000 }).toBeGreaterThan(20)
   await first.kill()
 
@@ -103,5 +154,6 @@ test('a render that was killed goes on at the next start and gives the whole vid
   await page.getByTestId('ave-pending-resume').click()
   await page.getByTestId('ave-mini-bar').getByText('Voyage').waitFor()
   await page.getByText('Your export finished and was saved').waitFor({ timeout: 90_000 })
-  expectWholeVideo(await onlyFileIn(savedDir), 'timer-10s.mp4', 10)
+  expect(await readdir(savedDir)).toEqual(['Voyage-9x16.mp4', 'Voyage.mp4'])
+  expectWholeVideo(join(savedDir, 'Voyage.mp4'), 'timer-10s.mp4', 10)
 })

@@ -19,6 +19,7 @@ interface TestJob {
 
 interface TestPost {
   orgFileId: string
+  requestId: string
   destinations: { socialAccountId: string; title: string; description: string }[]
 }
 
@@ -30,13 +31,15 @@ export async function makersCloud(apiBase: string) {
   const behind = new URL(apiBase)
   const state = {
     jobs: [] as TestJob[],
-    orders: [] as { payload: Record<string, unknown>; projectName: string | null }[],
+    orders: [] as { payload: Record<string, unknown>; projectName: string | null; requestId: string }[],
     accounts: [] as { id: string; platform: string; name: string; healthStatus?: string }[],
     posts: [] as TestPost[],
     /** Accounts whose platform refuses, each with the reason. */
     refusing: {} as Record<string, string>,
     /** The music library; the cloud behind has one of its own without it. */
     tracks: null as Record<string, unknown>[] | null,
+    /** Orders and posts are carried out, but their connection ends before the answer. */
+    isLosingAnswers: false,
     /** The next question about a render finds the session expired. */
     isExpired: false,
   }
@@ -88,16 +91,19 @@ export async function makersCloud(apiBase: string) {
     for await (const piece of incoming) pieces.push(piece)
     const isRefused = id !== '' && state.isExpired
     if (isRefused) state.isExpired = false
+    const data = isRefused ? null : service(id, Buffer.concat(pieces).toString())
+    if (incoming.method === 'POST' && state.isLosingAnswers) return void outgoing.destroy()
     outgoing.writeHead(isRefused ? 401 : 200, {
       'content-type': 'application/json',
       'access-control-allow-origin': incoming.headers.origin ?? '*',
       'access-control-allow-credentials': 'true',
     })
-    outgoing.end(JSON.stringify({ data: isRefused ? null : service(id, Buffer.concat(pieces).toString()) }))
+    outgoing.end(JSON.stringify({ data }))
   }
 
   function passOn(incoming: IncomingMessage, outgoing: ServerResponse): void {
-    const { method, url: path, headers } = incoming
+    const { method, url: path } = incoming
+    const headers = { ...incoming.headers, host: behind.host } // it answers to its own name only
     const onward = ask({ host: behind.hostname, port: behind.port, method, path, headers }, answered => {
       outgoing.writeHead(answered.statusCode ?? 502, answered.headers)
       answered.pipe(outgoing)

@@ -85,3 +85,31 @@ test('a crash costs a recording only its last two seconds', async () => {
   const length = await takes(page, 'Voiceover').innerText()
   expect(Number(/00:(\d\d)/.exec(length)?.[1])).toBeGreaterThanOrEqual(3)
 })
+
+test('a take that a crash cut off comes back in its own project, whichever copy of that goes on', async () => {
+  const app = await startApp({ env: devices })
+  for (const name of ['Garden', 'Holiday']) {
+    await newProject(app.page, name)
+    await app.page.getByText('Saved just now').waitFor()
+    if (name === 'Garden') await app.page.getByTestId('ave-close').click()
+  }
+  await record(app.page, 'audio')
+  await app.page.getByTestId('erd-rec').filter({ hasText: 'REC 00:02' }).waitFor()
+  await app.page.getByTestId('erd-shrink').click()
+  await app.page.getByRole('tab', { name: 'Text' }).click()
+  await app.page.getByTestId('elp-text-title').click()
+  await app.page.waitForTimeout(1000) // the title is on this device by then, but not yet in the cloud
+  await app.kill()
+
+  const { page } = await startApp({ dataDir: app.dataDir, env: devices })
+  await page.getByRole('option').first().filter({ hasText: 'Holiday' }).waitFor() // it pushes the other aside
+  await page.getByRole('option', { name: 'Garden' }).dblclick()
+  await page.getByTestId('elp-record').waitFor()
+  await page.waitForTimeout(2000) // takes come back a moment after the project
+  expect(await takes(page, 'Voiceover').count()).toBe(0)
+  await page.getByTestId('ave-close').click()
+  await page.getByRole('option', { name: 'Holiday' }).dblclick()
+  await page.getByTestId('veh-recovery-accept').click()
+  await page.getByTestId('veh-recovery').waitFor({ state: 'hidden' })
+  await takes(page, 'Voiceover').waitFor()
+})

@@ -2,18 +2,10 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
 import { cloudOf } from './cloud'
+import { signOut } from './signOut'
 
 const email = 'mira@example.com'
 const password = 'Abcdefg1!'
-
-async function signOut(page: Page) {
-  await page.locator('.avatar').click()
-  await page.getByText('Sign out').click()
-  const withoutPassword = page.getByRole('button', { name: 'Sign out without one' })
-  await withoutPassword.or(page.getByText('You have been signed out.')).waitFor()
-  if (await withoutPassword.isVisible()) await withoutPassword.click()
-  await page.getByText('You have been signed out.').waitFor()
-}
 
 async function signIn(page: Page) {
   await page.getByLabel('Email').fill(email)

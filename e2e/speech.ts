@@ -1,12 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { findOnPath } from '../platform/findBrowser.js'
 import { temporaryFolder } from './app'
 
 /** "He might even have been made amiable himself", from an audiobook; Debian's `pocketsphinx-testdata` brings it. */
 const sentence = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
-export const canListen = existsSync(sentence) && findOnPath(['pocketsphinx_batch']) !== null
+/** Only Debian has both; there `npm test` installs them, and a test that misses one fails. */
+export const canListen = process.platform === 'linux'
 /** What is recognised of it without fail. */
 export const opening = 'he might even have been'
 

@@ -2,6 +2,7 @@ import type { TovuShell } from '../bridge/tovuShell'
 import { callAgentTool } from '../editor/agent/callAgentTool'
 import { agentInstructionsFor, listAgentTools } from '../editor/agent/catalogue'
 import { offerAnimateTools } from '../editor/render/animate/animateGateway'
+import { isOpenStore } from '../editor/workspace/activeEditor'
 import type { AppMenu } from './appMenu'
 
 /** Tells the shell which tools an assistant may call in this window. */
@@ -15,7 +16,11 @@ export async function publishTools(shell: TovuShell): Promise<void> {
 
 /** Runs every tool call that the shell passes on, and File > Save, which is one of the tools. */
 export function answerToolCalls(shell: TovuShell, menu: AppMenu): void {
-  offerAnimateTools({ list: () => listAgentTools({ animate: true }), call: callAgentTool })
+  offerAnimateTools({
+    list: () => listAgentTools({ animate: true }),
+    call: callAgentTool,
+    isOpen: isOpenStore,
+  })
   menu.onSave(() => void callAgentTool('save_project'))
   shell.agent.onCall(async ({ id, name, args }) => {
     const answer = await callAgentTool(name, args).catch((error: unknown) => ({

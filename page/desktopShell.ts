@@ -128,12 +128,8 @@ function renderCallbacks(shell: TovuShell) {
       const answer = accepted(await shell.attachLocalRender(onEvent))
       return 'idle' in answer && answer.idle ? { idle: true } : outputOf(answer as RenderAccepted)
     },
-    async resumePendingLocalRender(onEvent) {
-      const output = outputOf(accepted(await shell.resumePendingLocalRender(onEvent)))
-      if (!output) return null
-      const { variants: _, ...main } = output
-      return main
-    },
+    resumePendingLocalRender: async onEvent =>
+      outputOf(accepted(await shell.resumePendingLocalRender(onEvent))),
     pauseLocalRender: () => void shell.pauseLocalRender(),
     resumeLocalRender: () => void shell.resumeLocalRender(),
     pendingLocalRender: shell.pendingLocalRender,
@@ -202,6 +198,7 @@ function fileCallbacks(shell: TovuShell) {
       unclean: shell.vaultUnclean,
       kept: shell.vaultKept,
       forget: shell.vaultForget,
+      trouble: shell.vaultTrouble,
     },
   } satisfies Partial<EditorShell>
 }

@@ -6,6 +6,7 @@ import './styles/window.css'
 import { createApp } from 'vue'
 import { pageHostName } from '../bridge/host'
 import { createTovuShell } from '../bridge/tovuShell'
+import { keepFocusPlace } from '../editor/services/focusPlace'
 import App from './App.vue'
 import { createInterface } from './vuetify'
 
@@ -26,4 +27,5 @@ if (navigator.userAgent.includes('Macintosh')) {
   root.classList.add('platform-wco')
 }
 
+keepFocusPlace(document)
 createApp(App).use(createInterface()).mount('#app')

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { findBrowser } from './findBrowser'
@@ -48,6 +48,8 @@ const preferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
 }
+/** Never connect ahead: no request says for whom, so pages of others could knock at this computer's doors. */
+const connectAhead = { network_prediction_options: 2 }
 
 /**
  * Starts the browser of this machine on a profile of its own, connected by pipes. It ends by itself when
@@ -105,5 +107,17 @@ function prepareProfile(profile: string): void {
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
   rmSync(join(profile, 'DevToolsActivePort'), { force: true }) // whoever waits for it wants the new one
   const file = join(profile, 'Default', 'Preferences')
-  if (!existsSync(file)) writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 })
+  const kept = keptPreferences(file)
+  if (kept?.net?.network_prediction_options === connectAhead.network_prediction_options) return
+  const all = { ...(kept ?? preferences), net: { ...kept?.net, ...connectAhead } }
+  writeFileSync(file, JSON.stringify(all), { mode: 0o600 })
+}
+
+/** Null for a new profile, and for one whose settings the browser would give up as well. */
+function keptPreferences(file: string): { net?: Partial<typeof connectAhead> } | null {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as ReturnType<typeof keptPreferences>
+  } catch {
+    return null
+  }
 }

@@ -180,10 +180,12 @@ const windowsScript = `
 $ask = ConvertFrom-Json $env:TOVU_DIALOG
 Add-Type -AssemblyName System.Windows.Forms
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
-if ($ask.kind -eq 'error') { [void][Windows.Forms.MessageBox]::Show($ask.text, $ask.title); exit }
+# Without an owner that is on top, a dialog of another program opens behind the editor's window.
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+if ($ask.kind -eq 'error') { [void][Windows.Forms.MessageBox]::Show($owner, $ask.text, $ask.title); exit }
 if ($ask.kind -eq 'choice') {
   $text = "$($ask.text)\`n\`n$($ask.yes)?"
-  if ([Windows.Forms.MessageBox]::Show($text, $ask.title, 'YesNo') -eq 'Yes') { exit 0 } else { exit 1 }
+  if ([Windows.Forms.MessageBox]::Show($owner, $text, $ask.title, 'YesNo') -eq 'Yes') { exit 0 } else { exit 1 }
 }
 if ($ask.kind -eq 'save') { $dialog = New-Object Windows.Forms.SaveFileDialog; $dialog.FileName = $ask.name }
 else { $dialog = New-Object Windows.Forms.OpenFileDialog; $dialog.Multiselect = $true }
@@ -193,5 +195,5 @@ $dialog.Filter = ($ask.types | ForEach-Object {
   $all = if ($_.extensions.Count) { ($_.extensions | ForEach-Object { "*.$_" }) -join ';' } else { '*.*' }
   "$($_.label)|$all"
 }) -join '|'
-if ($dialog.ShowDialog() -ne 'OK') { exit 1 }
+if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
 $dialog.FileNames -join "\`n"`

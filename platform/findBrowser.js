@@ -8,12 +8,12 @@ import { delimiter, join } from 'node:path'
  * @returns {string | null}
  */
 export function findOnPath(names) {
-  const endings = process.platform === 'win32' ? ['.exe', ''] : ['']
+  const ending = process.platform === 'win32' ? '.exe' : ''
   const folders = (process.env.PATH ?? '').split(delimiter).filter(folder => folder !== '')
   for (const folder of folders) {
     for (const name of names) {
-      const found = endings.map(ending => join(folder, name + ending)).find(isExecutable)
-      if (found) return found
+      const path = join(folder, name + ending)
+      if (isExecutable(path)) return path
     }
   }
   return null

@@ -1,4 +1,5 @@
 import { launch } from './browser'
+import { answerWebRequest, closePeers, type PausedRequest, webRequests } from './foreignFrames'
 import { foreignHost, mediaHost } from './names'
 import type { Session } from './protocol'
 
@@ -90,6 +91,7 @@ export async function startOffscreen({ profile, port }: OffscreenOptions): Promi
             mobile: false,
           }),
           page.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } }),
+          closePeers(page),
           script && page.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
         ])
         await load(page, targetId, url, limitMs)
@@ -107,19 +109,21 @@ export async function startOffscreen({ profile, port }: OffscreenOptions): Promi
 async function load(page: Session, frame: string, url: string, limitMs: number): Promise<void> {
   const loaded = new Promise<void>(resolve => {
     page.on('Page.loadEventFired', () => resolve())
-    page.on<{ requestId: string; frameId: string; request: { url: string } }>(
-      'Fetch.requestPaused',
-      ({ requestId, frameId, request }) => {
-        const stays = frameId !== frame || request.url === url
-        const answer = stays
-          ? page.send('Fetch.continueRequest', { requestId })
-          : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-        // A page that tried to leave while it loaded gets no load event any more.
-        answer.then(() => stays || resolve()).catch(() => {})
-      },
-    )
+    page.on<PausedRequest & { resourceType: string }>('Fetch.requestPaused', paused => {
+      const { requestId, frameId, request, resourceType } = paused
+      const leaves = resourceType === 'Document' && frameId === frame && request.url !== url
+      if (!leaves && request.url.startsWith('https:'))
+        return void answerWebRequest(page, paused).catch(() => {}) // the page is gone
+      const answer = leaves
+        ? page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        : page.send('Fetch.continueRequest', { requestId })
+      // A page that tried to leave while it loaded gets no load event any more.
+      answer.then(() => leaves && resolve()).catch(() => {})
+    })
   })
-  await page.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] })
+  await page.send('Fetch.enable', {
+    patterns: [{ urlPattern: '*', resourceType: 'Document' }, webRequests],
+  })
   const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url }, limitMs)
   if (errorText) throw new Error(`${url} did not load: ${errorText}`)
   let timer: NodeJS.Timeout | undefined

@@ -117,6 +117,9 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   return {
     port: server.port,
     windows: opened.all,
+    get isEnding() {
+      return ended || ending !== undefined
+    },
     async openWindow(options) {
       if (ending || ended) throw new Error('The browser is closing')
       return opened.open(options)

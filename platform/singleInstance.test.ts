@@ -1,39 +1,69 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { becomeOnlyInstance } from './singleInstance'
+import { becomeOnlyInstance, type Launch } from './singleInstance'
 
 let folder: string
 beforeEach(async () => (folder = await mkdtemp(join(tmpdir(), 'instance-'))))
 afterEach(() => rm(folder, { recursive: true }))
 
+const takes = (_launch: Launch) => Promise.resolve(true)
+
 test('a second launch hands over how it was started, until the first is released', async () => {
-  const heard = vi.fn()
+  const heard = vi.fn(takes)
   const launch = { argv: ['editor', 'ä project.tovu'], cwd: '/home/someone' }
   const first = await becomeOnlyInstance(folder, heard)
-  expect(await becomeOnlyInstance(folder, vi.fn(), launch)).toBeNull()
+  expect(await becomeOnlyInstance(folder, takes, launch)).toBeNull()
   expect(heard).toHaveBeenCalledExactlyOnceWith(launch)
   await first?.release()
-  const next = await becomeOnlyInstance(folder, vi.fn())
+  const next = await becomeOnlyInstance(folder, takes)
   expect(next).not.toBeNull()
   await next?.release()
 })
 
+test('one that has no window any more is waited for', async () => {
+  const first = await becomeOnlyInstance(folder, () => Promise.resolve(false))
+  const next = becomeOnlyInstance(folder, takes)
+  expect(await Promise.race([next, wait(300, 'waits')])).toBe('waits')
+  await first?.release()
+  expect(await next).not.toBeNull()
+  await (await next)?.release()
+})
+
 test('of launches at the same moment one wins, also after a crash', async () => {
   await writeFile(join(folder, 'instance.sock'), '') // nobody listens there
-  const launches = await Promise.all(Array.from({ length: 5 }, () => becomeOnlyInstance(folder, vi.fn())))
+  const launches = await Promise.all(Array.from({ length: 5 }, () => becomeOnlyInstance(folder, takes)))
   const winners = launches.filter(launch => launch !== null)
   expect(winners).toHaveLength(1)
   await winners[0]?.release()
 })
 
-test('an instance that hangs still counts as running', async () => {
-  const hung = createServer({ pauseOnConnect: true }, socket => sockets.push(socket))
-  const sockets: Socket[] = []
-  hung.listen(join(folder, 'instance.sock'))
-  expect(await becomeOnlyInstance(folder, vi.fn())).toBeNull()
-  for (const socket of sockets) socket.destroy()
-  await new Promise(closed => hung.close(closed))
-}, 10_000)
+/** An instance in a process of its own, which answers a launch with `answer`. */
+async function otherInstance(answer: string): Promise<ChildProcess> {
+  const program = `
+    const { createServer } = require('node:net')
+    const server = createServer({ allowHalfOpen: true }, socket => socket.resume().on('end', () => ${answer}))
+    server.listen(${JSON.stringify(join(folder, 'instance.sock'))}, () => console.log('there'))`
+  const child = spawn(process.execPath, ['-e', program], { stdio: ['ignore', 'pipe', 'inherit'] })
+  await once(child.stdout, 'data')
+  await writeFile(join(folder, 'instance.pid'), String(child.pid))
+  return child
+}
+
+test.each([
+  ['hangs', 'null', 'SIGKILL'],
+  ['has no window and does not end', "socket.end('ending')", 'SIGKILL'],
+  ['ends', "{ socket.end('ending'); setTimeout(process.exit, 200) }", null],
+])('one that %s gives way', async (_, answer, signal) => {
+  const other = await otherInstance(answer)
+  const ended = once(other, 'exit')
+  const limits = { answerMs: 500, endMs: 1000 }
+  const next = await becomeOnlyInstance(folder, takes, undefined, limits)
+  expect(next).not.toBeNull()
+  expect((await ended)[1]).toBe(signal)
+  await next?.release()
+})

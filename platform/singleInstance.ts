@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, rm, rmdir, stat } from 'node:fs/promises'
+import { mkdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -14,27 +14,59 @@ export interface Launch {
 
 /** Longest name that a socket can have on every system. */
 const longestSocketPath = 100
-const answerLimitMs = 3000
-/** Taking over takes milliseconds; a lock this old was left behind by a crash. */
+/** Bringing a window forward takes a moment; only an instance that hangs is silent for so long. */
+const answerLimitMs = 10_000
+/** What an instance gets that has closed its windows and still writes. */
+const endLimitMs = 15_000
+/** Listening takes milliseconds; a lock this old was left behind by a crash. */
 const staleLockMs = 10_000
 
 /**
  * Makes this process the only one on a data folder. Null when another one runs: it has then been handed how
- * this one was launched, and this one should end.
+ * this one was launched, and this one should end. `takeLaunch` tells whether there is a window to take it; an
+ * instance without one is waited for, and ended when it hangs.
  */
 export async function becomeOnlyInstance(
   dataFolder: string,
-  onSecondLaunch: (launch: Launch) => void,
+  takeLaunch: (launch: Launch) => Promise<boolean>,
   launch: Launch = { argv: process.argv, cwd: process.cwd() },
+  limits = { answerMs: answerLimitMs, endMs: endLimitMs },
 ): Promise<{ release(): Promise<void> } | null> {
   const address = addressFor(resolve(dataFolder))
+  const processFile = join(dataFolder, 'instance.pid')
   await mkdir(dataFolder, { recursive: true, mode: 0o700 })
-  return underLock(join(dataFolder, 'starting'), async () => {
-    if (await handOver(address, launch)) return null
-    if (process.platform !== 'win32') await rm(address, { force: true }) // left behind by a crash
-    const server = await listen(address, onSecondLaunch)
-    return { release: () => new Promise(done => server.close(() => done())) }
-  })
+  let isEnding = false
+  for (const since = Date.now(); ; await wait(100)) {
+    const answer = await handOver(address, launch, limits.answerMs)
+    isEnding ||= answer === 'ending'
+    // Earlier versions take a launch without a word; one that is ending just broke off.
+    if (answer === 'taken' || (answer === 'wordless' && !isEnding)) return null
+    const server =
+      answer === 'nobody' &&
+      (await underLock(join(dataFolder, 'starting'), async () => {
+        if (await isThere(address)) return null // it was a little faster
+        if (process.platform !== 'win32') await rm(address, { force: true }) // left behind by a crash
+        const listening = await listen(address, takeLaunch)
+        await writeFile(processFile, String(process.pid))
+        return listening
+      }))
+    if (server) return { release: () => new Promise(done => server.close(() => done())) }
+    const hangs = answer === 'silent' || (answer !== 'nobody' && Date.now() - since > limits.endMs)
+    if (hangs && !(await endProcess(processFile))) return null
+  }
+}
+
+/** Whoever listens at the address wrote its number there. False when there is none to end. */
+async function endProcess(processFile: string): Promise<boolean> {
+  const id = Number(await readFile(processFile, 'utf8').catch(() => ''))
+  if (!(id > 0) || id === process.pid) return false
+  try {
+    process.kill(id, 'SIGKILL')
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ESRCH' // it has just ended
+  }
+  await wait(1000) // its browser ends with it, and leaves the profile
+  return true
 }
 
 function addressFor(folder: string): string {
@@ -67,30 +99,48 @@ async function underLock<Result>(lock: string, work: () => Promise<Result>): Pro
   }
 }
 
-/** False when nobody listens. An instance that is too busy to answer counts as running. */
-function handOver(address: string, launch: Launch): Promise<boolean> {
+type Answer = 'taken' | 'ending' | 'wordless' | 'silent' | 'nobody'
+
+function handOver(address: string, launch: Launch, limitMs: number): Promise<Answer> {
   return new Promise(done => {
     const socket = connect(address)
-    socket.setTimeout(answerLimitMs, () => {
+    const timer = setTimeout(() => {
       socket.destroy()
-      done(true)
-    })
+      done('silent')
+    }, limitMs)
+    let answer = ''
     socket.on('connect', () => socket.end(JSON.stringify(launch)))
-    socket.on('error', (error: NodeJS.ErrnoException) => {
-      done(error.code !== 'ENOENT' && error.code !== 'ECONNREFUSED')
+    socket.on('data', data => (answer += String(data)))
+    socket.on('error', error => done(isNobody(error) ? 'nobody' : 'wordless'))
+    socket.on('close', () => {
+      clearTimeout(timer)
+      done(answer === 'taken' || answer === 'ending' ? answer : 'wordless')
     })
-    socket.on('close', () => done(true))
-    socket.resume()
   })
 }
 
-function listen(address: string, onSecondLaunch: (launch: Launch) => void): Promise<Server> {
+function isThere(address: string): Promise<boolean> {
+  return new Promise(done => {
+    const socket = connect(address)
+    socket.on('connect', () => {
+      socket.destroy()
+      done(true)
+    })
+    socket.on('error', error => done(!isNobody(error)))
+  })
+}
+
+const isNobody = ({ code }: NodeJS.ErrnoException) => code === 'ENOENT' || code === 'ECONNREFUSED'
+
+function listen(address: string, takeLaunch: (launch: Launch) => Promise<boolean>): Promise<Server> {
   const server = createServer({ allowHalfOpen: true }, socket => {
     socket.on('error', () => {})
-    void text(socket)
-      .then(message => {
+    void text(socket.iterator({ destroyOnReturn: false })) // it is answered
+      .then(async message => {
         const { argv, cwd } = JSON.parse(message) as Partial<Launch>
-        if (Array.isArray(argv) && typeof cwd === 'string') onSecondLaunch({ argv: argv.map(String), cwd })
+        if (!Array.isArray(argv) || typeof cwd !== 'string') return
+        const isTaken = await takeLaunch({ argv: argv.map(String), cwd })
+        socket.write(isTaken ? 'taken' : 'ending')
       })
       .catch(() => {}) // not one of ours
       .finally(() => socket.end())

@@ -103,6 +103,8 @@ export interface Runtime {
   /** Port of the loopback server, for the offscreen browser. */
   readonly port: number
   readonly windows: readonly AppWindow[]
+  /** The last window is closed or about to be: no other will open. */
+  readonly isEnding: boolean
   /** The window is in its place; its page may still be loading. */
   openWindow(options?: WindowOptions): Promise<AppWindow>
   displays(): Promise<Display[]>

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { PageWindow } from './appWindow'
 import type { Browser } from './browser'
 import { deferred, type Deferred } from './deferred'
+import { shutIn } from './foreignFrames'
 import { appOrigin } from './names'
 import { PageSession } from './pageSession'
 import type { Area, WindowOptions } from './types'
@@ -152,7 +153,20 @@ export class Windows {
         answer.catch(() => {})
       },
     )
+    // Frames of others are prepared before they load.
+    session.on<{ sessionId: string }>('Target.attachedToTarget', ({ sessionId }) => {
+      shutIn(this.browser.session(sessionId)).catch(() => {}) // it is gone
+    })
+    session.on<{ sessionId: string }>('Target.detachedFromTarget', gone =>
+      this.browser.forget(gone.sessionId),
+    )
     await Promise.all([
+      session.order('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: framesOnly,
+      }),
       session.order('Page.enable'),
       session.order('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
       session.send('Runtime.runIfWaitingForDebugger'),
@@ -278,3 +292,4 @@ export class Windows {
 }
 
 const pagesOnly = [{ type: 'page', exclude: false }, { exclude: true }]
+const framesOnly = [{ type: 'iframe', exclude: false }, { exclude: true }]

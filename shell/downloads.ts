@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { copyFile, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, rm, stat } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { DownloadEvent, DownloadOutcome, DownloadRequest } from '../bridge/files'
+import { moveFile } from '../media/moveFile'
 import { messageOf } from './calls'
 import { mediaScheme, type LocalMedia } from './localMedia'
 import type { AskWhere } from './saveDialog'
@@ -43,7 +44,7 @@ export async function downloadToDevice(
     } else {
       await fetchTo(unfinished, url, headers, report)
     }
-    await rename(unfinished, path)
+    await moveFile(unfinished, path)
     const { size } = await stat(path)
     onEvent({ phase: 'done', received: size, total: size, path })
     return { outcome: 'saved', path, sizeBytes: size }

@@ -1,14 +1,25 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 
-/** Reads the first `.env` found in the folders into `env`; answers its path. Only our own variables are taken. */
-export function readEnvironmentFile(folders: readonly string[], env: NodeJS.ProcessEnv): string | null {
-  for (const folder of folders) {
+/** These name no program, file or address, so a folder of strangers' files may hold them. */
+const harmless = ['TOVU_HEADLESS', 'TOVU_CLOUD_QUOTA_GB']
+
+/**
+ * Reads the first `.env` found into `env`; answers its path. Only our own variables are taken. The working directory
+ * comes first, and may be any folder in which somebody put a project.
+ */
+export function readEnvironmentFile(
+  workingDirectory: string,
+  ownFolders: readonly string[],
+  env: NodeJS.ProcessEnv,
+): string | null {
+  for (const folder of [workingDirectory, ...ownFolders]) {
     const path = join(folder, '.env')
     const text = readText(path)
     if (text === null) continue
+    const isOwn = ownFolders.some(own => resolve(own) === resolve(folder))
     for (const [key, value] of parseEnvironment(text)) {
-      if (key.startsWith('TOVU_')) env[key] ??= value
+      if (isOwn ? key.startsWith('TOVU_') : harmless.includes(key)) env[key] ??= value
     }
     return path
   }

@@ -1,11 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { findOnPath } from '../platform/findBrowser'
-import { convertPicture } from './convertPicture'
-import { mimeFor } from './mediaTypes'
-import { runProgram } from './runProgram'
+import { mimeTypeByName } from '../media/formats'
+import { moveFile } from '../media/moveFile'
+import { decodePhoto } from '../media/photos'
 
 interface ServableFile {
   path: string
@@ -13,8 +12,7 @@ interface ServableFile {
 }
 
 const mostPreviews = 400
-const widest = "scale='min(1600,iw)':-2"
-const onePicture = ['-frames:v', '1', '-q:v', '4']
+const look = { filter: "scale='min(1600,iw)':-2", quality: 4 }
 
 /** Photos that no browser shows are served as JPEG previews, made once and kept. */
 export class ImagePreviews {
@@ -30,7 +28,7 @@ export class ImagePreviews {
   }
 
   servableFor(path: string): ServableFile | Promise<ServableFile> {
-    const original = { path, mimeType: mimeFor(path) }
+    const original = { path, mimeType: mimeTypeByName(path) }
     if (!/^image\/hei[cf]$/.test(original.mimeType)) return original
     const known = this.#answers.get(path)
     if (known) return known
@@ -56,8 +54,8 @@ export class ImagePreviews {
     await mkdir(this.#folder, { recursive: true })
     const unfinished = join(this.#folder, `${key}.${randomUUID()}.part.jpg`)
     try {
-      if (!(await decode(ffmpeg, source, unfinished))) return null
-      await rename(unfinished, preview)
+      if (!(await decodePhoto(ffmpeg, source, unfinished, look))) return null
+      await moveFile(unfinished, preview)
       return preview
     } finally {
       await rm(unfinished, { force: true })
@@ -76,31 +74,5 @@ export class ImagePreviews {
     )
     dated.sort((a, b) => b.changedAt - a.changedAt)
     await Promise.all(dated.slice(mostPreviews).map(({ path }) => rm(path, { force: true })))
-  }
-}
-
-/** The whole tiled picture, else its first frame, else what the photo library's own converter makes of it. */
-async function decode(ffmpeg: string, source: string, output: string): Promise<boolean> {
-  const tiles = ['-filter_complex', `[0:g:0]${widest}[o]`, '-map', '[o]', '-update', '1']
-  const attempts = [
-    () => convertPicture(ffmpeg, source, [...tiles, ...onePicture, output]),
-    () => convertPicture(ffmpeg, source, [...onePicture, output]),
-    () => convertThenScale(ffmpeg, source, output),
-  ]
-  for (const attempt of attempts) {
-    if ((await attempt()) && existsSync(output)) return true
-  }
-  return false
-}
-
-async function convertThenScale(ffmpeg: string, source: string, output: string): Promise<boolean> {
-  const converter = findOnPath(['heif-convert', 'heif-dec'])
-  if (!converter) return false
-  const fullSize = output.replace(/\.jpg$/, '.full.jpg')
-  try {
-    if (!(await runProgram(converter, [source, fullSize]))) return false
-    return await convertPicture(ffmpeg, fullSize, ['-vf', widest, ...onePicture, output])
-  } finally {
-    await rm(fullSize, { force: true })
   }
 }

@@ -1,4 +1,5 @@
-import { readFile, rename } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
+import { moveFile } from '../media/moveFile'
 import { replaceFile } from './replaceFile'
 
 /** How long a change may be missing on the disk. Whoever can't wait calls `flush`. */
@@ -74,5 +75,5 @@ async function readValues(path: string): Promise<Map<string, string>> {
 async function setAside(path: string, reason: unknown) {
   const kept = `${path}.unreadable-${Date.now()}`
   console.error(`The settings could not be read and are kept as ${kept}: ${String(reason)}`)
-  await rename(path, kept).catch(() => {})
+  await moveFile(path, kept).catch(() => {})
 }

@@ -31,6 +31,16 @@ test('a cloud that dies is back at its address, until it is stopped', async () =
   expect(await processId()).toBeNull()
 })
 
+test('a cloud that hangs is ended', async () => {
+  const folder = await temporaryFolder()
+  const hanging = `console.log('cloud ready http://localhost:' + process.pid + '/api/v1'); setInterval(() => {}, 99)`
+  await writeFile(join(folder, 'cloud.cjs'), hanging)
+  const cloud = await startLocalCloud(join(folder, 'cloud.cjs'), folder)
+  await cloud.ready
+  await cloud.stop()
+  expect(() => process.kill(Number(new URL(cloud.apiBase).port), 0)).toThrow('ESRCH')
+}, 15_000)
+
 test('a cloud that ends before it answers has failed to start', async () => {
   const folder = await temporaryFolder()
   const broken = `console.log('cloud at http://localhost:1/api/v1'); setTimeout(() => process.exit(3), 50)`

@@ -21,6 +21,8 @@ const restartAfterMs = 500
 const longestRestartMs = 60_000
 const steadyRunMs = 30_000
 const answerWithinMs = 20_000
+/** It ends by itself sooner, unless it hangs. */
+const longestEndMs = 5000
 
 /**
  * Starts the cloud of this machine as a process of its own. It ends when its input closes, so it never
@@ -44,10 +46,13 @@ export async function startLocalCloud(
     ready,
     owner: () => ask<LocalOwner>('owner'),
     signInOwner: () => ask<OwnerSignIn>('signInOwner'),
-    stop() {
+    async stop() {
       stopping.abort()
-      running.child.stdin.end()
-      return kept
+      const { child } = running
+      child.stdin.end()
+      const force = setTimeout(() => child.kill('SIGKILL'), longestEndMs)
+      await kept
+      clearTimeout(force)
     },
   }
 

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
-import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path'
 import type { LocalMediaFile } from '../bridge/localMedia'
+import { extensionsFor, mimeTypeByName } from '../media/formats'
 import type { KeyValueStore } from './keyValueStore'
 import { isInside, isOffLimits } from './mediaPlaces'
-import { isMediaFile, mimeFor } from './mediaTypes'
 
 export const grantsKey = 'tovu-local-grants'
 export const pickedFoldersKey = 'tovu-picked-dirs'
@@ -13,6 +13,7 @@ export const setAsidePrefix = 'tovu-local-media-of:'
 export const mediaScheme = 'tovu-local://'
 
 const mostGrants = 2000
+const droppable = new Set(extensionsFor('offered').map(extension => `.${extension}`))
 const uuid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 
 /**
@@ -70,7 +71,7 @@ export class LocalMedia {
     const files: (LocalMediaFile | null)[] = []
     for (const named of paths.slice(0, 200)) {
       const path = resolve(named)
-      const allowed = named !== '' && !isOffLimits(path) && isMediaFile(path)
+      const allowed = named !== '' && !isOffLimits(path) && droppable.has(extname(path).toLowerCase())
       files.push(allowed ? await this.#grantFrom(path) : null)
     }
     this.#save()
@@ -139,7 +140,13 @@ export class LocalMedia {
     if (!found?.isFile()) return null
     const id = this.#ids.get(path) ?? this.#newId(path)
     this.#remember(id, path)
-    return { id, name: basename(path), sizeBytes: found.size, mimeType: mimeFor(path), url: mediaScheme + id }
+    return {
+      id,
+      name: basename(path),
+      sizeBytes: found.size,
+      mimeType: mimeTypeByName(path),
+      url: mediaScheme + id,
+    }
   }
 
   /** Stashed media keeps one id for good, the name of its folder: records of owed uploads refer to it. */

@@ -10,7 +10,7 @@ const appDir = resolve(import.meta.dirname, '../..')
 const settings = readSettings(appDir)
 
 const early: Launch[] = []
-let takeLaunch = (launch: Launch) => void early.push(launch)
+let takeLaunch = (launch: Launch) => Promise.resolve(early.push(launch) > 0)
 const instance = await becomeOnlyInstance(settings.dataDir, launch => takeLaunch(launch)).catch(
   async error => {
     await prepareDataFolder(settings.dataDir).catch(giveUp) // it knows what to do about the usual reasons
@@ -29,8 +29,11 @@ const launch = { argv: process.argv, cwd: process.cwd() }
 const shell = await startShell(settings, appDir, launch).catch(giveUp)
 console.log('Tovu-Mallo is ready')
 
-takeLaunch = later => void shell.onSecondLaunch(later)
-early.forEach(takeLaunch)
+takeLaunch = async later => {
+  if (!shell.isEnding) await shell.onSecondLaunch(later).catch(console.error)
+  return !shell.isEnding
+}
+for (const launch of early) void takeLaunch(launch)
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit())
 
 // A failure that nothing caught is shown, and the work goes on.

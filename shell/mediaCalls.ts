@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import type { LocalMediaCalls } from '../bridge/localMedia'
+import { extensionsFor } from '../media/formats'
 import type { MediaAnswer, Runtime } from '../platform/types'
 import { pickFiles } from '../platform/dialogs'
 import { fieldsOf, textOr, type Answers } from './calls'
 import type { ImagePreviews } from './imagePreviews'
 import type { LocalMedia } from './localMedia'
-import { mediaExtensions } from './mediaTypes'
 
 /** @param pickedFiles stand in for the dialog when there are any */
 export function localMediaAnswers(
@@ -36,7 +36,7 @@ function askForMedia(lastFolder: string | undefined) {
     title: 'Add media',
     folder: lastFolder && existsSync(lastFolder) ? lastFolder : undefined,
     types: [
-      { label: 'Media', extensions: mediaExtensions },
+      { label: 'Media', extensions: extensionsFor('offered') },
       { label: 'All files', extensions: [] },
     ],
   })

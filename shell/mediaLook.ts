@@ -1,8 +1,10 @@
-import type { MediaLook, MediaLookCalls } from '../bridge/mediaLook'
+import type { MediaLook, MediaLookCalls, PictureLook } from '../bridge/mediaLook'
+import { endOfLastPacketMs } from '../media/lastPacket'
+import type { PictureFacts } from '../media/mediaFacts'
 import { runFfmpeg } from '../media/startFfmpeg'
 import type { Answers } from './calls'
 import type { LocalMedia } from './localMedia'
-import { probeDurationS } from './render/probe'
+import { probeFacts } from './render/probe'
 
 const mostFrames = 12
 const patienceMs = 20_000
@@ -28,15 +30,21 @@ export function mediaLookAnswers(
 }
 
 async function lookInto(ffmpeg: string, file: string, count: number): Promise<MediaLook | null> {
-  const lengthS = await probeDurationS(ffmpeg, file)
-  if (!lengthS) return null
+  const facts = await probeFacts(ffmpeg, file)
+  if (!facts) return null
+  const durationMs = facts.durationMs ?? (await endOfLastPacketMs(ffmpeg, file))
+  if (!durationMs) return null
   const frames: string[] = []
-  for (let i = 0; i < count; i++) {
-    const atS = (lengthS * (i + 0.5)) / count
+  for (let i = 0; facts.picture && i < count; i++) {
+    const atS = (durationMs * (i + 0.5)) / count / 1000
     const input = { file, options: ['-ss', atS.toFixed(3)] }
     const ran = await runFfmpeg(ffmpeg, { inputs: [input], output: picture }, { timeout: patienceMs })
     if (!ran.isDone || ran.output.length === 0) break
     frames.push(`data:image/jpeg;base64,${ran.output.toString('base64')}`)
   }
-  return { durationMs: Math.round(lengthS * 1000), frames }
+  return { durationMs, picture: facts.picture && lookOf(facts.picture), frames }
+}
+
+function lookOf({ width, height, alpha, matrix, hdr }: PictureFacts): PictureLook {
+  return { width, height, ...(alpha && { alpha }), ...(matrix && { matrix }), ...(hdr && { hdr }) }
 }

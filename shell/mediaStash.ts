@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { DurabilityCalls, StashEntry, StashResult } from '../bridge/durability'
 import type { LocalMediaFile } from '../bridge/localMedia'
+import { moveFile } from '../media/moveFile'
 import type { IncomingBytes } from '../platform/types'
 import { fieldsOf, messageOf, textOr, type Answers } from './calls'
 import { freeBytesOf } from './dataFolder'
@@ -38,7 +39,7 @@ export class MediaStash {
       }
       const path = join(own, nameInStash(name, 'media'))
       await pipeline(data, createWriteStream(`${path}.part`, { flush: true }))
-      await rename(`${path}.part`, path)
+      await moveFile(`${path}.part`, path)
       const file = await this.#media.grantShellFile(path)
       if (!file) throw new Error('could not grant the stashed file')
       return { ok: true, file, relPath: `${basename(own)}/${basename(path)}` }

@@ -30,14 +30,25 @@ test('the newest copy is read and the twenty before it are kept', async () => {
   )
 })
 
-test.runIf(process.platform === 'linux')('a full disk answers false and leaves the copy before', async () => {
-  const folder = await temporaryFolder()
-  const vault = new ProjectVault(folder)
-  await vault.write({ key: 'f1', json: '"old"', projectName: '' })
-  await symlink('/dev/full', join(folder, 'project-vault/f1/current.json.tmp'))
-  expect(await vault.write({ key: 'f1', json: '"new"', projectName: '' })).toBe(false)
-  expect(await vault.read('f1')).toMatchObject({ json: '"old"' })
-})
+test.runIf(process.platform === 'linux')(
+  'a full disk answers false, says why, and leaves the copy before',
+  async () => {
+    const folder = await temporaryFolder()
+    const vault = new ProjectVault(folder)
+    await vault.write({ key: 'f1', json: '"old"', projectName: '' })
+    await symlink('/dev/full', join(folder, 'project-vault/f1/current.json.tmp'))
+    expect(await vault.write({ key: 'f1', json: '"new"', projectName: '' })).toBe(false)
+    expect(await vault.read('f1')).toMatchObject({ json: '"old"' })
+    expect(vault.trouble).toBe('this device is out of space')
+    expect(await vault.write({ key: 'f1', json: '"new"', projectName: '' })).toBe(true)
+    expect(vault.trouble).toBeNull()
+
+    await rm(join(folder, 'project-vault'), { recursive: true })
+    await writeFile(join(folder, 'project-vault'), 'in the way')
+    expect(await vault.write({ key: 'f1', json: '"new"', projectName: '' })).toBe(false)
+    expect(vault.trouble).toMatch(/^the system reports “.*ENOTDIR/)
+  },
+)
 
 test('a copy whose meta a crash left behind still becomes a revision of its own', async () => {
   const folder = await temporaryFolder()
@@ -67,7 +78,7 @@ test('unreadable copies and keys that lead out of the vault answer nothing', asy
   expect(await readdir(join(folder, 'project-vault'))).toEqual([])
 })
 
-test('after a clean quit only drafts, which have no other copy, count as left open', async () => {
+test('after a clean quit nothing counts as left open', async () => {
   const folder = await temporaryFolder()
   const vault = new ProjectVault(folder)
   await mkdir(join(folder, 'project-vault/closed'), { recursive: true })
@@ -75,9 +86,7 @@ test('after a clean quit only drafts, which have no other copy, count as left op
   for (const key of ['f1', 'draft-1']) await vault.mark(key, true)
   expect(await vault.unclean()).toContainEqual({ projectKey: 'f1', projectName: 'f1', savedAtMs: 0 })
   await vault.clearMarkers()
-  expect(await vault.unclean()).toEqual([
-    { projectKey: 'draft-1', projectName: 'New', savedAtMs: expect.any(Number) },
-  ])
+  expect(await vault.unclean()).toEqual([])
   await rm(folder, { recursive: true })
   expect(await vault.unclean()).toEqual([])
 })

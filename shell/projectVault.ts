@@ -1,4 +1,4 @@
-import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import type {
   DurabilityCalls,
@@ -9,8 +9,10 @@ import type {
   VaultSyncMark,
   VaultWrite,
 } from '../bridge/durability'
+import { moveFile } from '../media/moveFile'
 import type { AppWindow } from '../platform/types'
-import { fieldsOf, isRecord, textOr, type Answers } from './calls'
+import { fieldsOf, isRecord, messageOf, textOr, type Answers } from './calls'
+import { isDiskFull } from './dataFolder'
 import { replaceFile, writeDurably } from './replaceFile'
 
 const revisionsKept = 20
@@ -18,12 +20,15 @@ const revisionsKept = 20
 /**
  * A copy on this device of every project that is edited, written before the cloud is trusted with it. Each
  * project has a folder: `current.json`, `meta.json`, what changed since in `added.jsonl`, earlier copies in
- * `revisions/`, and `open.marker` while a window edits it. No operation throws: a failure is an answer.
+ * `revisions/`, and `open.marker` while a window edits it. No operation throws: a failure is an answer, and
+ * `trouble` tells its reason.
  */
 export class ProjectVault {
   readonly #folder: string
   /** The last write of each folder; the next one waits for it. */
   readonly #writes = new Map<string, Promise<unknown>>()
+  /** Why the last write failed, as the end of a sentence for people; null when it did not. */
+  trouble: string | null = null
 
   constructor(dataDir: string) {
     this.#folder = join(dataDir, 'project-vault')
@@ -89,11 +94,9 @@ export class ProjectVault {
     await rm(folder, { recursive: true, force: true }).catch(() => {})
   }
 
-  /** For a clean quit. A draft has no other copy, so its marker stays until the project is opened or forgotten. */
+  /** For a clean quit. */
   async clearMarkers(): Promise<void> {
-    for (const project of await this.#marked()) {
-      if (!project.startsWith('draft-')) await this.mark(project, false)
-    }
+    for (const project of await this.#marked()) await this.mark(project, false)
   }
 
   /** Settles when everything handed over so far is on the disk. */
@@ -106,12 +109,24 @@ export class ProjectVault {
     return key.replace(/[^A-Za-z\d._-]/g, '_').slice(0, 120) || 'project'
   }
 
-  async #inTurn(folder: string, work: () => Promise<boolean>): Promise<boolean> {
-    const turn = Promise.resolve(this.#writes.get(folder)).then(work)
+  async #inTurn(folder: string, work: () => Promise<void>): Promise<boolean> {
+    const turn = Promise.resolve(this.#writes.get(folder))
+      .then(work)
+      .then(
+        () => this.#note(null),
+        (error: unknown) => this.#note(error),
+      )
     this.#writes.set(folder, turn)
     const isWritten = await turn
     if (this.#writes.get(folder) === turn) this.#writes.delete(folder)
     return isWritten
+  }
+
+  /** Whether there was no error. */
+  #note(error: unknown): boolean {
+    if (error) console.error('A copy of a project could not be written:', error)
+    this.trouble = error ? troubleOf(error, this.#folder) : null
+    return !error
   }
 
   /** Null for the names that would lead out of the vault. */
@@ -148,37 +163,38 @@ async function writeCopy(
   json: string,
   projectName: string,
   sync?: VaultSyncMark,
-): Promise<boolean> {
+): Promise<void> {
   const current = join(folder, 'current.json')
   const next = `${current}.tmp`
   try {
     await mkdir(join(folder, 'revisions'), { recursive: true })
     await writeDurably(next, json)
     await keepAsRevision(folder, current)
-    await rename(next, current)
+    await moveFile(next, current)
     const meta: VaultMeta = { projectName, savedAtMs: Date.now(), ...(sync && { sync }) }
     await replaceFile(join(folder, 'meta.json'), JSON.stringify(meta))
     await rm(join(folder, 'added.jsonl'), { force: true })
-  } catch {
+  } catch (error) {
     await rm(next, { force: true }).catch(() => {})
-    return false
+    throw error
   }
   void pruneRevisions(join(folder, 'revisions'))
-  return true
 }
 
-async function addLine(folder: string, line: string): Promise<boolean> {
+function troubleOf(error: unknown, folder: string): string {
+  if (isDiskFull(error)) return 'this device is out of space'
+  const { code = '' } = error as NodeJS.ErrnoException
+  if (['EACCES', 'EPERM', 'EROFS'].includes(code)) return `Tovu-Mallo may not write to ${folder}`
+  return `the system reports “${messageOf(error)}”`
+}
+
+async function addLine(folder: string, line: string): Promise<void> {
+  const file = await open(join(folder, 'added.jsonl'), 'a')
   try {
-    const file = await open(join(folder, 'added.jsonl'), 'a')
-    try {
-      await file.appendFile(`${line}\n`)
-      await file.datasync()
-    } finally {
-      await file.close()
-    }
-    return true
-  } catch {
-    return false
+    await file.appendFile(`${line}\n`)
+    await file.datasync()
+  } finally {
+    await file.close()
   }
 }
 
@@ -292,5 +308,6 @@ export function vaultAnswers(vault: ProjectVault, storeWritten: () => Promise<vo
     },
     'tovu:vault-kept': () => vault.kept(),
     'tovu:vault-forget': (_from, key) => vault.forget(textOr(key, '')),
+    'tovu:vault-trouble': () => vault.trouble,
   }
 }

@@ -45,13 +45,30 @@ test('a take whose page and shell died is finished by the next one, as an ordina
   expect(await takes().add(start.takeId, bytes.subarray(5000, cut))).toBe(true)
   expect(await new MediaStash(media).list()).toEqual([]) // nobody takes it for a finished file
 
-  const kept = await takes().finish(start.takeId)
+  const kept = await takes().finish(start.takeId, 'video')
   expect(kept).toMatchObject({ relPath: `${start.takeId}/camera-recording.mp4`, file: { id: start.takeId } })
   const path = media.pathForGrant(start.takeId) ?? ''
   expect(secondsOf(path)).toBeGreaterThanOrEqual(3)
   expect(readFileSync(path).includes('moof')).toBe(false)
   expect(await readdir(join(path, '..'))).toEqual(['camera-recording.mp4'])
-  expect(await takes().finish(start.takeId)).toEqual(kept) // asked twice, it answers the same
+  expect(await takes().finish(start.takeId, 'video')).toEqual(kept) // asked twice, it answers the same
+})
+
+test.each([
+  { seconds: 0.06, kept: null }, // stopped before the first picture came
+  { seconds: 2, kept: { kind: 'audio' } }, // somebody spoke over a window that showed nothing
+])('a film with $seconds s of sound and no picture is kept as $kept', async ({ seconds, kept }) => {
+  const { folder, media, takes } = await recorder()
+  const sound = join(folder, 'sound.mp4')
+  const inputs = [{ generated: `sine=duration=${seconds}` }]
+  await runFfmpeg('ffmpeg', { inputs, output: [sound] })
+  const start = await takes().begin('screen-recording.mp4')
+  if (!start.ok) throw new Error(start.reason)
+  await takes().add(start.takeId, readFileSync(sound))
+  const finished = await takes().finish(start.takeId, 'video')
+  if (kept) expect(finished).toMatchObject(kept)
+  else expect(finished).toBeNull()
+  expect(existsSync(join(media.stashDir, start.takeId))).toBe(kept !== null)
 })
 
 test('a disk that fills up ends the take and keeps what was recorded', async () => {
@@ -62,7 +79,7 @@ test('a disk that fills up ends the take and keeps what was recorded', async () 
   disk.freeBytes = 1000
   expect(await takes().add(start.takeId, Buffer.from('more'))).toBe(false)
   expect(await takes().begin('another.mp4')).toEqual({ ok: false, reason: 'disk-full', freeBytes: 1000 })
-  await takes().finish(start.takeId)
+  await takes().finish(start.takeId, 'video')
   expect(readFileSync(media.pathForGrant(start.takeId) ?? '', 'utf8')).toBe('spoken')
 })
 
@@ -70,8 +87,8 @@ test('nothing recorded leaves nothing behind, and only takes are touched', async
   const { folder, media, takes } = await recorder()
   const start = await takes().begin('screen-recording.mp4')
   if (!start.ok) throw new Error(start.reason)
-  expect(await takes().finish(start.takeId)).toBeNull()
+  expect(await takes().finish(start.takeId, 'video')).toBeNull()
   expect(existsSync(join(media.stashDir, start.takeId))).toBe(false)
   expect(await takes().add('..', Buffer.from('x'))).toBe(false)
-  expect(await takes().finish(`../${folder}`)).toBeNull()
+  expect(await takes().finish(`../${folder}`, 'video')).toBeNull()
 })

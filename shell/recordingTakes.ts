@@ -1,19 +1,25 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, rename, rm, stat, truncate, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { KeptTake, RecordingCalls, TakeStart } from '../bridge/recording'
+import type { KeptTake, RecordingCalls, TakeKind, TakeStart } from '../bridge/recording'
+import type { MediaFacts } from '../media/mediaFacts'
+import { moveFile } from '../media/moveFile'
 import { runFfmpeg } from '../media/startFfmpeg'
 import { messageOf, textOr, type Answers } from './calls'
 import { freeBytesOf } from './dataFolder'
 import type { LocalMedia } from './localMedia'
 import { headroomBytes, nameInStash } from './mediaStash'
-import { probeDurationS } from './render/probe'
+import { probeFacts } from './render/probe'
 
 /** A running take ends before the disk is so full that projects can't be saved. */
 const leastFreeBytes = 100 * 1024 * 1024
 const unfinished = '.part'
 /** Of a copy that was never finished, when the application ended meanwhile. */
 const tidied = '.tidied.part'
+/** Pictures come a moment later than sound. If none has come after this, none will. */
+const firstPictureMs = 1000
+/** What can't be played at all is thrown away only if hardly anything is lost. */
+const hardlyAnyBytes = 64 * 1024
 const takeIdForm = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 
 /** Recordings on their way to the disk, each in a folder of the media stash that is named by the take. */
@@ -66,23 +72,30 @@ export class RecordingTakes {
     }
   }
 
-  async finish(takeId: string): Promise<KeptTake | null> {
+  async finish(takeId: string, wanted: TakeKind): Promise<KeptTake | null> {
     const part = await this.#unfinishedPath(takeId)
     if (part) {
-      if ((await stat(part)).size === 0) {
-        await rm(this.#folderOf(takeId), { recursive: true })
-        return null
-      }
       await this.#tidy(part)
-      await rename(part, part.slice(0, -unfinished.length))
+      await moveFile(part, part.slice(0, -unfinished.length))
     }
     const [name] = await this.#filesOf(takeId)
     const path = join(this.#folderOf(takeId), name ?? '')
-    const file = name && (await this.#media.grantShellFile(path))
-    if (!file) return null
+    if (!name) return null
     const ffmpeg = this.#findFfmpeg()
-    const lengthS = ffmpeg && (await probeDurationS(ffmpeg, path))
-    return { file, relPath: `${takeId}/${name}`, durationMs: lengthS ? Math.round(lengthS * 1000) : null }
+    const facts = ffmpeg ? await probeFacts(ffmpeg, path) : undefined
+    if (isNothing((await stat(path)).size, facts, wanted)) {
+      await rm(this.#folderOf(takeId), { recursive: true })
+      return null
+    }
+    const file = await this.#media.grantShellFile(path)
+    return (
+      file && {
+        file,
+        relPath: `${takeId}/${name}`,
+        durationMs: facts?.durationMs ?? null,
+        kind: facts && !facts.picture ? 'audio' : wanted,
+      }
+    )
   }
 
   /**
@@ -101,7 +114,7 @@ export class RecordingTakes {
       inputs: [{ file: path }],
       output,
     })
-    if (isDone && (await isWhole(copy, size))) await rename(copy, path)
+    if (isDone && (await isWhole(copy, size))) await moveFile(copy, path)
     else await rm(copy, { force: true })
   }
 
@@ -125,6 +138,16 @@ export class RecordingTakes {
   }
 }
 
+/**
+ * Whoever stops a take at once has a file that holds no picture, or nothing at all. `facts` are null of a file that
+ * can't be played, and undefined where nothing can look into it.
+ */
+function isNothing(sizeBytes: number, facts: MediaFacts | null | undefined, wanted: TakeKind): boolean {
+  if (facts === undefined) return sizeBytes === 0
+  if (facts === null) return sizeBytes < hardlyAnyBytes
+  return wanted === 'video' && !facts.picture && (facts.durationMs ?? Infinity) < firstPictureMs
+}
+
 /** A copy loses little but packaging. It is on the disk before it takes the original's place. */
 async function isWhole(copy: string, originalBytes: number): Promise<boolean> {
   const file = await open(copy, 'r+')
@@ -140,5 +163,6 @@ export const recordingAnswers = (takes: RecordingTakes): Answers<RecordingCalls>
   'tovu:begin-take': (_from, name) => takes.begin(textOr(name, 'recording')),
   'tovu:add-to-take': (_from, takeId, data) =>
     data instanceof Uint8Array ? takes.add(textOr(takeId, ''), data) : false,
-  'tovu:finish-take': (_from, takeId) => takes.finish(textOr(takeId, '')),
+  'tovu:finish-take': (_from, takeId, wanted) =>
+    takes.finish(textOr(takeId, ''), wanted === 'audio' ? 'audio' : 'video'),
 })

@@ -1,11 +1,12 @@
-import { open, rename, rm } from 'node:fs/promises'
+import { open, rm } from 'node:fs/promises'
+import { moveFile } from '../media/moveFile'
 
 /** Puts a complete new file in the place of an old one; a crash or a full disk leaves the old one whole. */
 export async function replaceFile(path: string, content: string | Uint8Array, mode = 0o666): Promise<void> {
   const unfinished = `${path}.tmp`
   try {
     await writeDurably(unfinished, content, mode)
-    await rename(unfinished, path)
+    await moveFile(unfinished, path)
   } catch (error) {
     await rm(unfinished, { force: true })
     throw error

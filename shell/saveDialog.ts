@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { saveAs } from '../platform/dialogs'
 import type { FileType } from '../platform/types'
 
@@ -11,8 +11,15 @@ export type AskWhere = (dialog: {
   types?: FileType[]
 }) => Promise<string | null>
 
-export const askWhereToSave: AskWhere = ({ title, suggestedName, types }) =>
-  saveAs({ title, suggestedPath: join(downloadsFolder(), plainFileName(suggestedName)), types })
+/** Where the last file went: those that follow, such as the further shapes of a video, mostly belong beside it. */
+let lastFolder: string | null = null
+
+export const askWhereToSave: AskWhere = async ({ title, suggestedName, types }) => {
+  const folder = lastFolder && existsSync(lastFolder) ? lastFolder : downloadsFolder()
+  const path = await saveAs({ title, suggestedPath: join(folder, plainFileName(suggestedName)), types })
+  if (path) lastFolder = dirname(path)
+  return path
+}
 
 export function plainFileName(suggested: string): string {
   const name = suggested.replace(/[\\/:]+/g, '-').replace(/^\.+/, '')

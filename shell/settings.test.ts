@@ -25,8 +25,21 @@ test('the first file found fills in what is not set, and only our own names', as
   await writeFile(join(first, '.env'), 'TOVU_A=file\nTOVU_B=file\nNODE_OPTIONS=--require=x')
   await writeFile(join(second, '.env'), 'TOVU_C=file')
   const env: NodeJS.ProcessEnv = { TOVU_A: '' }
-  expect(readEnvironmentFile([none, first, second], env)).toBe(join(first, '.env'))
+  expect(readEnvironmentFile(none, [first, second], env)).toBe(join(first, '.env'))
   expect(env).toEqual({ TOVU_A: '', TOVU_B: 'file' })
+})
+
+test('the working directory names no program, file or address, unless it is the application’s own', async () => {
+  const folder = await temporaryFolder()
+  const text = ['BROWSER=./run', 'API_BASE=http://x', 'FFMPEG=./run', 'DATA_DIR=.', 'HEADLESS=1']
+  await writeFile(join(folder, '.env'), text.map(line => `TOVU_${line}\n`).join(''))
+  const taken = (ownFolders: string[]) => {
+    const env: NodeJS.ProcessEnv = {}
+    expect(readEnvironmentFile(folder, ownFolders, env)).toBe(join(folder, '.env'))
+    return Object.keys(env)
+  }
+  expect(taken([])).toEqual(['TOVU_HEADLESS'])
+  expect(taken([folder])).toHaveLength(5)
 })
 
 test.each([

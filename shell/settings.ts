@@ -29,10 +29,8 @@ export interface Settings {
  * every Save dialog) and `TOVU_MALLO_MCP_CONFIG` (the file that tells assistants where to connect).
  */
 export function readSettings(appDir: string, env: NodeJS.ProcessEnv = process.env): Settings {
-  const envFile = readEnvironmentFile(
-    [process.cwd(), dirname(process.execPath), appDir, dirname(appDir)],
-    env,
-  )
+  const ownFolders = [dirname(process.execPath), appDir, dirname(appDir)]
+  const envFile = readEnvironmentFile(process.cwd(), ownFolders, env)
   const list = (value: string | undefined, separator: string) =>
     (value ?? '').split(separator).filter(Boolean)
   return {

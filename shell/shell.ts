@@ -34,6 +34,7 @@ import { registerRender } from './render/registerRender'
 import { depsForRender } from './rooms'
 import { askWhereToSave } from './saveDialog'
 import type { Settings } from './settings'
+import { launchCommand, registerWithSystem } from './systemHandlers'
 import { Updates } from './updates'
 import { UpdateFeed } from './updatesFeed'
 
@@ -41,6 +42,8 @@ export interface Shell {
   /** A later launch was handed over to this one. */
   onSecondLaunch(launch: Launch): Promise<void>
   quit(): Promise<void>
+  /** It has no window any more, and takes no launch. */
+  readonly isEnding: boolean
   /** Settles when the last window is closed and everything is written; false when the browser died. */
   ended: Promise<boolean>
 }
@@ -154,10 +157,17 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
   await cloud?.ready
   void renderer.sweepOldRenders()
   void agent.start()
+  const isInstalled = settings.updateFeed !== null && !settings.headless
+  if (isInstalled) registerWithSystem(launchCommand()).catch(console.error)
 
+  let isQuitting = false
   return {
     ended,
+    get isEnding() {
+      return isQuitting || runtime.isEnding
+    },
     async quit() {
+      isQuitting = true
       await store.flush()
       await runtime.quit()
     },

@@ -31,11 +31,11 @@ test.each([
   { version: '1.2.0', events: ['checking', 'none'] },
   { version: '1.1.9', events: ['checking', 'none'] },
 ])('a feed with $version leads to $events', async ({ version, events: expected }) => {
-  const { feed, events, folder } = await feedWith({ version, url: 'installer', sha512 })
+  const { feed, events, folder } = await feedWith({ version, url: 'files/Setup 2.exe?for=all', sha512 })
   await Promise.all([feed.check(), feed.check()])
   expect(events).toEqual(expected)
   if (expected.includes('downloaded'))
-    expect(await readFile(join(folder, 'installer'), 'utf8')).toBe(installer)
+    expect(await readFile(join(folder, 'installer.exe'), 'utf8')).toBe(installer)
 })
 
 test('what is not the announced file is never kept, and nothing is installed', async () => {

@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { chmod, mkdir, rename, rm } from 'node:fs/promises'
+import { chmod, mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
+import { moveFile } from '../media/moveFile'
 import { fieldsOf, textOr } from './calls'
 import type { UpdateClient, UpdateEvent } from './updates'
 
@@ -65,7 +66,7 @@ export class UpdateFeed implements UpdateClient {
 
   async #fetch(release: Release): Promise<string> {
     await mkdir(this.#place.folder, { recursive: true, mode: 0o700 })
-    const path = join(this.#place.folder, 'installer')
+    const path = join(this.#place.folder, `installer${endingOf(release.url)}`)
     const unfinished = `${path}.part`
     try {
       const answer = await fetch(safeAddress(release.url, this.#address)).catch(explained)
@@ -88,7 +89,7 @@ export class UpdateFeed implements UpdateClient {
         createWriteStream(unfinished, { mode: 0o600, flush: true }),
       )
       await verify(unfinished, release)
-      await rename(unfinished, path)
+      await moveFile(unfinished, path)
       return path
     } finally {
       await rm(unfinished, { force: true })
@@ -103,6 +104,12 @@ export class UpdateFeed implements UpdateClient {
     process.once('exit', () => spawn(path, ['--start'], { detached: true, stdio: 'ignore' }).unref())
     await this.#place.quit()
   }
+}
+
+/** Windows runs a program only by its ending. */
+function endingOf(url: string): string {
+  const ending = /\.\w{1,8}$/.exec(url.replace(/[?#].*$/, ''))?.[0]
+  return ending ?? (process.platform === 'win32' ? '.exe' : '')
 }
 
 /** What is downloaded here is run, so it must not be changed on its way. */

@@ -1,9 +1,11 @@
 import type { Cloud } from '../cloud'
 import { eraseWorkspace } from '../files/erase'
 import { Refusal } from '../refusal'
-import { hashPassword, passwordMatches } from '../secrets'
-import { type App, digits, fields, text } from '../shapes'
+import { hashPassword } from '../secrets'
+import { type AnyRequest, type App, digits, fields, text } from '../shapes'
 import { type AccountRow, accountById, noPassword, profileOf, workspacesOf } from './records'
+import { deviceOf } from './device'
+import { isPasswordOf } from './passwords'
 import { announceEndings, endOtherSessions, endSession } from './sessions'
 import { checkNewPassword } from './signIn'
 
@@ -35,6 +37,14 @@ export function accountRoutes(app: App, cloud: Cloud): void {
     return account
   }
 
+  /** Who has no password yet has nothing more to confirm with. */
+  const isConfirmed = async (request: AnyRequest, password: string) => {
+    const account = own(request.caller.accountId)
+    return (
+      account.passwordHash === noPassword || (await isPasswordOf(cloud, account, password, deviceOf(request)))
+    )
+  }
+
   app.get('/account/profile', ({ caller }) => ({ data: profileOf(cloud, own(caller.accountId)) }))
 
   app.patch(
@@ -59,8 +69,9 @@ export function accountRoutes(app: App, cloud: Cloud): void {
   app.post(
     '/account/change-password',
     { schema: { body: fields({ currentPassword: password, password, passwordConfirmation: password }) } },
-    async ({ caller, body }) => {
-      if (!(await isConfirmed(own(caller.accountId), body.currentPassword)))
+    async request => {
+      const { caller, body } = request
+      if (!(await isConfirmed(request, body.currentPassword)))
         throw new Refusal(422, 'Your current password is not right.')
       checkNewPassword(body.password, body.passwordConfirmation)
       const passwordHash = await hashPassword(body.password)
@@ -121,9 +132,9 @@ export function accountRoutes(app: App, cloud: Cloud): void {
     },
   )
 
-  app.post('/account/delete', { schema: { body: fields({ password }) } }, async ({ caller, body }, reply) => {
-    if (!(await isConfirmed(own(caller.accountId), body.password)))
-      throw new Refusal(422, 'That password is not right.')
+  app.post('/account/delete', { schema: { body: fields({ password }) } }, async (request, reply) => {
+    const { caller, body } = request
+    if (!(await isConfirmed(request, body.password))) throw new Refusal(422, 'That password is not right.')
     const { id, email, phone } = own(caller.accountId)
     const texts = cloud.db.all<{ secret: string }>(
       `SELECT secret FROM secondFactors WHERE accountId = ? AND method = 'sms'`,
@@ -138,10 +149,6 @@ export function accountRoutes(app: App, cloud: Cloud): void {
     return { ok: true }
   })
 }
-
-/** Who has no password yet has nothing more to confirm with. */
-const isConfirmed = async (account: AccountRow, password: string) =>
-  account.passwordHash === noPassword || (await passwordMatches(password, account.passwordHash))
 
 /** A picture of our own loses the changeable beginning of its address; others must be web addresses. */
 function pictureAddress(cloud: Cloud, address: string | null): string | null {

@@ -1,5 +1,6 @@
 import type { Cloud } from '../cloud'
 import { Refusal } from '../refusal'
+import { countTry, forgiveTries } from './tries'
 
 const codeMs = 15 * 60_000
 const mostAttempts = 5
@@ -31,6 +32,7 @@ export function useCode(cloud: Cloud, accountId: string, purpose: CodePurpose, g
     purpose,
   )
   if (!code || code.expiresAt <= cloud.now() || code.attempts >= mostAttempts) throw staleCode()
+  countTry(cloud, accountId, 'code')
   if (!cloud.signer.holds(code.codeHash ?? '', purpose, accountId, normalised(given))) {
     cloud.db.run(
       'UPDATE codes SET attempts = attempts + 1 WHERE accountId = ? AND purpose = ?',
@@ -39,6 +41,7 @@ export function useCode(cloud: Cloud, accountId: string, purpose: CodePurpose, g
     )
     throw wrongCode()
   }
+  forgiveTries(cloud, accountId, 'code')
   cloud.db.run('DELETE FROM codes WHERE accountId = ? AND purpose = ?', accountId, purpose)
 }
 

@@ -4,6 +4,7 @@ import { digestOf, digitCode, letterCode, randomToken } from '../secrets'
 import { normalised, staleCode, wrongCode } from './codes'
 import type { AccountRow } from './records'
 import { acceptedStep } from './totp'
+import { countTry, forgiveTries } from './tries'
 
 export const methods = ['totp', 'sms', 'email'] as const
 export type Method = (typeof methods)[number]
@@ -105,12 +106,14 @@ export function sendFactorCode(cloud: Cloud, account: AccountRow, token: string,
 /** Ends the challenge with the right code, sent or shown by the authenticator app; throws for any other. */
 export function answerChallenge(cloud: Cloud, account: AccountRow, token: string, given: string): void {
   const { codeHash } = openChallenge(cloud, account, token)
+  countTry(cloud, account.id, 'factor')
   const code = normalised(given)
   const wasSent = codeHash !== null && cloud.signer.holds(codeHash, 'factor', token, code)
   if (!wasSent && !isAppCode(cloud, account.id, code)) {
     cloud.db.run('UPDATE challenges SET attempts = attempts + 1 WHERE tokenHash = ?', digestOf(token))
     throw wrongCode()
   }
+  forgiveTries(cloud, account.id, 'factor')
   cloud.db.run('DELETE FROM challenges WHERE tokenHash = ?', digestOf(token))
 }
 

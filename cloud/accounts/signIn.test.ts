@@ -103,6 +103,44 @@ test('guessing ends: codes after five tries, passwords after ten until a while h
   expect((await cloud.send('POST', '/auth/login', { email, password })).status).toBe(200)
 })
 
+test('tries are counted for the account before they are judged, wherever they are made', async () => {
+  const cloud = await testCloud()
+  const { email, send } = await cloud.person('ann')
+  const statuses = async (count: number, tryOnce: () => Promise<{ status: number }>) => {
+    const answers = await Promise.all(Array.from({ length: count }, tryOnce))
+    const judged = answers.filter(({ status }) => status === 422).length
+    expect(answers.filter(({ status }) => status === 429)).toHaveLength(count - judged)
+    return judged
+  }
+  expect(await statuses(40, () => cloud.send('POST', '/auth/login', { email, password: 'wrong' }))).toBe(10)
+  cloud.wait(16 * 60_000)
+
+  const chosen = { password: 'battery staple', passwordConfirmation: 'battery staple' }
+  const change = (currentPassword: string) =>
+    send('POST', '/account/change-password', { ...chosen, currentPassword })
+  expect(await statuses(40, () => change('wrong'))).toBe(10)
+  expect((await change(password)).status).toBe(429)
+  cloud.wait(16 * 60_000)
+  expect((await cloud.send('POST', '/auth/login', { email, password })).status).toBe(200)
+
+  // Each sign-in and each mail brings a new code, but no new tries.
+  const { accessToken } = (await cloud.send('POST', '/auth/login', { email, password })).body
+  await cloud.send('POST', '/auth/mfa/setup-email', {}, accessToken)
+  const answers: number[] = []
+  for (let i = 0; i < 12; i++) {
+    const { mfaToken } = (await cloud.send('POST', '/auth/login', { email, password })).body
+    const guess = { email, mfaToken, code: 'AAAAAAAA' }
+    answers.push((await cloud.send('POST', '/auth/verify-mfa', guess)).status)
+  }
+  expect(answers).toEqual([...Array(10).fill(422), 429, 429])
+  for (let i = 0; i < 16; i++) {
+    await cloud.send('POST', '/auth/forgot-password', { email })
+    const guess = { email, code: 'AAAAAAAA', ...chosen }
+    answers.push((await cloud.send('POST', '/auth/reset-password', guess)).status)
+  }
+  expect(answers.slice(-2)).toEqual([422, 429])
+})
+
 test('two-factor sign-in by authenticator app, text message and e-mail', async () => {
   const cloud = await testCloud()
   const { email, send } = await cloud.person('ann')

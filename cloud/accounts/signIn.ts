@@ -5,6 +5,8 @@ import { type App, fields, oneOf, text } from '../shapes'
 import { announceEndings, callerOf, endSession, noteSignIn, renewSession, signedIn } from './sessions'
 import { staleCode, keepCode, normalised, useCode } from './codes'
 import { deviceOf } from './device'
+import { isPasswordOf } from './passwords'
+import { forgiveTries } from './tries'
 import { type AccountRow, accountByEmail, addAccount } from './records'
 import {
   answerChallenge,
@@ -21,9 +23,6 @@ const password = text({ max: 1000 })
 const code = text({ max: 100 })
 const name = text({ max: 100 })
 
-const lockAfter = 10
-const lockMs = 15 * 60_000
-
 /** Signing in, signing up and the codes that go with them. */
 export function signInRoutes(app: App, cloud: Cloud): void {
   const noAccount = hashPassword(randomToken()) // so that an unknown address takes as long as a wrong password
@@ -32,13 +31,10 @@ export function signInRoutes(app: App, cloud: Cloud): void {
     const { body } = request
     const device = deviceOf(request)
     const account = accountByEmail(cloud, body.email)
-    if (account && isLocked(cloud, account.id)) {
-      noteSignIn(cloud, account.id, 'login_locked', device)
-      throw new Refusal(429, 'Too many wrong passwords. Wait 15 minutes or reset your password.')
-    }
-    const right = await passwordMatches(body.password, account?.passwordHash ?? (await noAccount))
-    if (!account || !right) {
-      if (account) noteSignIn(cloud, account.id, 'login_failed', device)
+    const isRight = account
+      ? await isPasswordOf(cloud, account, body.password, device)
+      : await passwordMatches(body.password, await noAccount)
+    if (!account || !isRight) {
       throw new Refusal(422, 'That email and password don’t match.')
     }
     if (!account.emailConfirmed) {
@@ -152,6 +148,7 @@ export function signInRoutes(app: App, cloud: Cloud): void {
           passwordHash,
           account.id,
         )
+        forgiveTries(cloud, account.id, 'password')
         announceEndings(cloud, account.id)
         cloud.db.run('DELETE FROM sessions WHERE accountId = ?', account.id)
         noteSignIn(cloud, account.id, 'password_reset', deviceOf(request))
@@ -180,15 +177,4 @@ function sendConfirmation(cloud: Cloud, account: Pick<AccountRow, 'id' | 'email'
   const confirmation = letterCode(6)
   keepCode(cloud, account.id, 'confirm-email', confirmation)
   cloud.outbox.send(account.email, 'Confirm your email', `Enter ${confirmation} to confirm your address.`)
-}
-
-/** Counts wrong passwords since the last sign-in that worked or the last reset. */
-function isLocked(cloud: Cloud, accountId: string): boolean {
-  const row = cloud.db.get<{ failures: number }>(
-    `SELECT count(*) AS failures FROM signIns WHERE accountId = @accountId AND eventType = 'login_failed'
-     AND createdAt > max(@since, coalesce(
-       (SELECT max(createdAt) FROM signIns WHERE accountId = @accountId AND eventType IN ('login', 'password_reset')), 0))`,
-    { accountId, since: cloud.now() - lockMs },
-  )
-  return (row?.failures ?? 0) >= lockAfter
 }

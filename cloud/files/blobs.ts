@@ -1,8 +1,9 @@
 import { createWriteStream, existsSync, mkdirSync, rmSync } from 'node:fs'
-import { copyFile, link, open, rename, rm, truncate, writeFile } from 'node:fs/promises'
+import { copyFile, link, open, rm, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { moveFile } from '../../media/moveFile'
 
 /** Arriving pieces are small; gathering some of them saves many writes. */
 const bufferBytes = 1024 ** 2
@@ -67,7 +68,7 @@ export class Blobs {
     if (existsSync(this.pathOf(upload))) return upload // an earlier try ended before it was written down
     const file = await open(path, 'r+')
     await file.datasync().finally(() => file.close())
-    await rename(path, this.pathOf(upload))
+    await moveFile(path, this.pathOf(upload))
     return upload
   }
 
@@ -91,7 +92,7 @@ export class Blobs {
     const path = join(this.folder, 'arriving', blob)
     try {
       await write(path)
-      await rename(path, this.pathOf(blob))
+      await moveFile(path, this.pathOf(blob))
     } catch (error) {
       await rm(path, { force: true })
       throw error

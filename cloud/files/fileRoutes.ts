@@ -159,6 +159,9 @@ function moveFile(cloud: Cloud, file: FileRow, folderId: string | null): void {
 }
 
 function renameFile(cloud: Cloud, file: FileRow, displayName: string): void {
-  if (renameProject(cloud, file, displayName)) return
+  if (renameProject(cloud, file, displayName)) {
+    const channel = `org/${file.workspaceId}/video-project/${file.id}`
+    return cloud.channels.publish(channel, { type: 'video-project:saved', data: {} })
+  }
   cloud.db.run('UPDATE files SET displayName = ? WHERE id = ?', displayName.trim(), file.id)
 }

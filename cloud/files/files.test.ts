@@ -35,7 +35,8 @@ test('files go into folders by id or path, and are listed by folder or all toget
 test('names in any script survive, and an upload that breaks off leaves nothing', async () => {
   const cloud = await testCloud()
   const { org, send, upload, accessToken } = await cloud.person('ann')
-  expect((await upload('Übung 日本.mp4', 'x')).displayName).toBe('Übung 日本.mp4')
+  for (const name of ['Übung 日本.mp4', 'Say "hi" 100%.txt'])
+    expect((await upload(name, 'x')).displayName).toBe(name)
   const broken = request(`${cloud.baseUrl}/organizations/${org}/files`, {
     method: 'POST',
     headers: {
@@ -50,7 +51,7 @@ test('names in any script survive, and an upload that breaks off leaves nothing'
   await expect.poll(() => readdirSync(arriving)).toHaveLength(1)
   broken.destroy()
   await expect.poll(() => readdirSync(arriving)).toHaveLength(0)
-  expect((await send('GET', '~/files')).body.files).toHaveLength(1)
+  expect((await send('GET', '~/files')).body.files).toHaveLength(2)
 })
 
 test('folders keep names that tell them apart and can’t be moved into themselves', async () => {

@@ -26,7 +26,7 @@ export async function receiveForm(cloud: Cloud, request: FastifyRequest, room: n
     for await (const part of request.parts({ limits: { fileSize: room, files: 1, fields: 20 } })) {
       if (part.type === 'file') {
         const blob = await cloud.blobs.receive(part.file)
-        file = { name: part.filename, mimeType: part.mimetype, blob, size: part.file.bytesRead }
+        file = { name: nameSent(part.filename), mimeType: part.mimetype, blob, size: part.file.bytesRead }
         isTooLarge = part.file.truncated
       } else {
         const name = fieldNames.find(known => known === part.fieldname)
@@ -41,3 +41,7 @@ export async function receiveForm(cloud: Cloud, request: FastifyRequest, room: n
     throw error
   }
 }
+
+/** Browsers spell out what would end the name in a form, and nothing else. */
+const nameSent = (name: string): string =>
+  name.replace(/%(22|0D|0A)/g, (_, code: string) => String.fromCharCode(parseInt(code, 16)))

@@ -41,3 +41,23 @@ test.each([
   const file = await upload(name, content)
   expect((await send('GET', `~/files/${file.id}/preview`)).body.data.preview).toEqual(expected)
 })
+
+test.each([
+  ['letter.docx', { 'word/document.xml': '<w:p >'.repeat(1_500_000) }],
+  ['runs.docx', { 'word/document.xml': `<w:p >${'<w:r >'.repeat(1_500_000)}</w:p>` }],
+  [
+    'rows.xlsx',
+    {
+      'xl/workbook.xml': '<sheet name="a" r:id="b"/>',
+      'xl/_rels/workbook.xml.rels': '<Relationship Id="b" Target="a.xml"/>',
+      'xl/a.xml': '<row >'.repeat(1_500_000),
+    },
+  ],
+  ['texts.xlsx', { 'xl/sharedStrings.xml': '<si>'.repeat(2_000_000) }],
+])('a small file that unpacks to a hostile %s is shown without delay', async (name, parts) => {
+  const { send, upload } = await (await testCloud()).person('ann')
+  const file = await upload(name, zipped(parts))
+  const startedAt = Date.now()
+  expect((await send('GET', `~/files/${file.id}/preview`)).status).toBe(200)
+  expect(Date.now() - startedAt).toBeLessThan(10_000) // minutes, when the whole rest is searched for each end
+})

@@ -1,3 +1,4 @@
+import { mimeTypeByName } from '../../media/formats'
 import type { Cloud } from '../cloud'
 import { Refusal } from '../refusal'
 
@@ -95,26 +96,7 @@ export function fileRecord(cloud: Cloud, file: FileRow) {
   }
 }
 
-const typesByExtension: Record<string, string> = {
-  mp4: 'video/mp4',
-  m4v: 'video/mp4',
-  mov: 'video/quicktime',
-  webm: 'video/webm',
-  mkv: 'video/x-matroska',
-  avi: 'video/x-msvideo',
-  mp3: 'audio/mpeg',
-  m4a: 'audio/mp4',
-  wav: 'audio/wav',
-  aac: 'audio/aac',
-  flac: 'audio/flac',
-  ogg: 'audio/ogg',
-  heic: 'image/heic',
-  heif: 'image/heif',
-  avif: 'image/avif',
-}
-
 /** What a client says a file is or, when it doesn't know, what the name tells. */
 export function mimeTypeOf(given: string | null | undefined, name: string): string {
-  const known = typesByExtension[name.split('.').pop()?.toLowerCase() ?? '']
-  return given && given !== 'application/octet-stream' ? given : (known ?? 'application/octet-stream')
+  return given && given !== 'application/octet-stream' ? given : mimeTypeByName(name)
 }

@@ -15,15 +15,18 @@ export class Ffmpeg {
   }
 
   /** Reads one file; what the output arguments send to `pipe:1` is the answer. */
-  async run(input: string, before: string[], output: string[]): Promise<Ran> {
+  run(input: string, before: string[], output: string[]): Promise<Ran> {
+    const command = { inputs: [{ file: input, options: before }], output }
+    return this.inTurn(() =>
+      runFfmpeg(this.program, command, { maxBuffer: 64 * 1024 ** 2, timeout: longestMs }),
+    )
+  }
+
+  async inTurn<Done>(work: () => Promise<Done>): Promise<Done> {
     if (this.running >= atOnce) await new Promise<void>(resolve => this.waiting.push(resolve))
     this.running++
     try {
-      return await runFfmpeg(
-        this.program,
-        { inputs: [{ file: input, options: before }], output },
-        { maxBuffer: 64 * 1024 ** 2, timeout: longestMs },
-      )
+      return await work()
     } finally {
       this.running--
       this.waiting.shift()?.()

@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testCloud } from '../testing/testCloud'
-import { readFacts } from './facts'
 
 function made(name: string, ...options: string[]): Uint8Array<ArrayBuffer> {
   const folder = mkdtempSync(join(tmpdir(), 'tovu-media-'))
@@ -34,13 +33,14 @@ test('a video is measured and pictured by FFmpeg; a text that calls itself one i
   expect((await send('GET', `~/video-editor/probe/${playlist.id}`)).status).toBe(422)
 })
 
-test('a turned phone video has its shown size; a still has no length', () => {
-  const stream =
-    '  Stream #0:0[0x1](und): Video: h264 (High), yuv420p, 1920x1080 [SAR 1:1], 29.97 fps, 30 tbr'
-  const log = `  Duration: 00:01:02.50, start: 0\n${stream}\n      displaymatrix: rotation of -90.00 degrees\n`
-  expect(readFacts(log, false)).toMatchObject({ width: 1080, height: 1920, fps: 29.97, durationMs: 62_500 })
-  expect(readFacts(log, true)).toMatchObject({ fps: null, durationMs: null })
-  expect(readFacts('Invalid data found when processing input', false)).toBeNull()
+test('of a film that browsers can’t open, the colours and the end are told too', async () => {
+  const { send, upload } = await (await testCloud()).person('ann')
+  const look = ['-f', 'lavfi', '-i', 'color=red@0.5:s=64x48:d=1,format=yuva444p10le']
+  const transparent = await upload('a.mov', made('a.mov', ...look, '-c:v', 'prores_ks', '-profile:v', '4444'))
+  const recorded = await upload('b.webm', made('b.webm', ...tone(3), '-c:a', 'libopus', '-live', '1'))
+  const probe = async (id: string) => (await send('GET', `~/video-editor/probe/${id}`)).body.data
+  expect(await probe(transparent.id)).toMatchObject({ width: 64, alpha: true })
+  expect((await probe(recorded.id)).durationMs).toBeCloseTo(3000, -2)
 })
 
 test('the music library is the workspace’s own audio, searched and paged', async () => {

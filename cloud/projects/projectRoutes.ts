@@ -81,25 +81,29 @@ export function projectRoutes(app: App, cloud: Cloud): void {
       bodyLimit: largestProject,
       schema: {
         params,
-        body: fields({ ...content, clientId }, { baseHash: text(), visibility, ...optionalContent }),
+        body: fields(
+          { composition: anyRecord, clientId },
+          { projectName, baseHash: text(), visibility, ...optionalContent },
+        ),
       },
     },
     async request => {
-      const { file } = await own(request)
+      const { file, project } = await own(request)
       const { body } = request
+      const projectName = body.projectName ?? project.name // it may have been renamed elsewhere
       checkWriter(cloud, file.id, body.clientId)
       const saved = await saveProject(cloud, request.workspaceId, file.id, {
         clientId: body.clientId,
         baseHash: body.baseHash ?? null,
         visibility: body.visibility ?? null,
-        content: contentOf(body),
+        content: contentOf({ ...body, projectName }),
       })
       const { contentHash, savedAt: updatedAt } = saved
       cloud.channels.publish(channelOf(file), {
         type: 'video-project:saved',
         data: { clientId: body.clientId, contentHash, updatedAt },
       })
-      return { data: saved }
+      return { data: { ...saved, projectName: contentOf({ ...body, projectName }).projectName } }
     },
   )
 
@@ -218,10 +222,10 @@ export function projectRoutes(app: App, cloud: Cloud): void {
   })
 
   app.get('/probe/:file', { schema: { params: fields({ file: id }) } }, async ({ workspaceId, params }) => {
-    const { width, height, fps, durationMs, hasAudio } = await factsOf(
+    const { width, height, fps, durationMs, hasAudio, colours } = await factsOf(
       cloud,
       liveFile(cloud, workspaceId, params.file),
     )
-    return { data: { width, height, fps, durationMs, hasAudio } }
+    return { data: { width, height, fps, durationMs, hasAudio, ...colours } }
   })
 }

@@ -1,14 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testCloud } from '../testing/testCloud'
-import { hasRecogniser } from './recogniser'
 
 /** Five sentences from an audiobook; on Debian they come with `pocketsphinx-testdata`. */
 const spoken = '/usr/share/pocketsphinx/test/data/librivox'
 const sentence = (number: number) => join(spoken, `sense_and_sensibility_01_austen_64kb-0${number}.wav`)
-const canListen = hasRecogniser() && existsSync(spoken)
+/** Only Debian has both; there `npm test` installs them, and a test that misses one fails. */
+const canListen = process.platform === 'linux'
 
 /** "he might even have been amiable himself", said in 3.3 s, twice with 1.2 s of silence before and between. */
 function takeFile(folder: string): Buffer {

@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { inThread } from './inThread'
+import { inThread } from '../inThread'
 import { frameSamples, voiceActivity } from './voiceActivity'
 
 /** The engine has to hear this much before it judges well, in frames. */

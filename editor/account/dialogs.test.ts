@@ -1,5 +1,5 @@
 // @vitest-environment-options { "url": "http://app.localhost/" }
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { UpdateState } from '../../bridge/updates'
 import { sharedStorage } from '../services/testing/editorPage'
 import { openDialog } from './testing/openDialog'
@@ -167,6 +167,21 @@ test('destinations tell their health, and go only after a question', async () =>
   expect(wrapper.emitted('changed')).toEqual([[2], [0]])
 })
 
+test('where nothing can be published, that is said before a click', async () => {
+  const obstacle = 'Publishing to social accounts needs Tovu Cloud.'
+  const { text, button } = await openDialog(
+    () => import('./TovuSocialConnections.vue'),
+    ({ path }) => ({
+      body: {
+        data: path.endsWith('/missing-services') ? { 'POST /video-editor/export/publish': obstacle } : [],
+      },
+    }),
+    { props: { orgId: 'w1' } },
+  )
+  await eventually(() => expect(text()).toContain(obstacle))
+  expect(button('YouTube')?.disabled).toBe(true)
+})
+
 test('an assistant is connected from its row, and a refusal stands under it', async () => {
   const client = {
     id: 'claude-code',
@@ -199,4 +214,26 @@ test('an assistant is connected from its row, and a refusal stands under it', as
   await press('Connect')
   await eventually(() => expect(text()).toContain('Connected — restart it to finish'))
   expect(text()).not.toContain('The command is missing.')
+})
+
+test('who has no assistant after four minutes hears of it once', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const corner = Object.assign(document.createElement('div'), { id: 'floating-cards' })
+  document.body.append(corner)
+  onTestFinished(() => corner.remove())
+  const shell = { capabilities: { agentConnect: true }, listAgentClients: async () => [] }
+  const { text, press } = await openDialog(
+    () => import('./TovuAgentNudge.vue'),
+    () => ({}),
+    { shell },
+  )
+  const question = 'Did you know Claude can make these for you?'
+  await vi.advanceTimersByTimeAsync(239_000)
+  expect(text()).not.toContain(question)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(text()).toContain(question)
+  await press('No thanks')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(text()).not.toContain(question)
 })

@@ -27,7 +27,7 @@ export function useAccountDeletion(actions: AccountActions, { user }: OwnProfile
   }
 
   async function removeEverywhere(password: string) {
-    const removeTraces = await findAccountTraces()
+    const removeTraces = findAccountTraces()
     const answer = await AccountApi.deleteAccount({ password })
     if (answer.error) return actions.refuse(answer, 'Could not delete the account.')
     onDeleted()

@@ -1,14 +1,14 @@
 import { closestAspectKey } from '../model/aspects'
-import { GRADE_DEFAULTS } from '../model/look/grade'
-import { capturesFolderPath } from '../host/services/mediaServices'
+import { generateMedia, uploadSeed } from '../host/services/mediaServices'
 import { timecode } from '../model/time'
-import { FilesApi } from '../services/filesApi'
-import { keepResult } from '../services/project/awaitedResults'
+import { askForLook } from '../panels/colour/askForLook'
+import { missingServicesOf } from '../services/missingServices'
 import { useEditorSession } from '../services/project/useEditorSession'
-import { VideoEditorApi } from '../services/videoEditorApi'
+import { askForPicture, NO_MEDIA } from '../workspace/ai/askForPicture'
 import { grabSeedFrame } from '../workspace/media/seedFrame'
 import { optionalNumber, optionalString, requireString } from './arguments'
-import { because, reasonOr } from './cloudReasons'
+import { clipWithResult, refusedBecause } from './clipWithResult'
+import { because } from './cloudReasons'
 import { describeClip } from './describe'
 import {
   projectTotals,
@@ -21,7 +21,6 @@ import {
 import { number, oneOf, record, text } from './schema'
 import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 import { resolveToolTrack } from './tracks'
-import { playableUrlOf } from './workspaceMedia'
 
 const DEFAULT_SECONDS = 5
 
@@ -53,39 +52,35 @@ export const generateAiClip: ToolRecord = {
   ),
   billed: true,
   async run(args, context) {
-    const comp = requireProject(context)
+    requireProject(context)
     const orgId = requireWorkspace(context)
     const kind = requireString(args, 'kind')
     if (kind !== 'video' && kind !== 'image') return refuseTool('`kind` must be video or image.')
     const prompt = requireString(args, 'prompt')
     const from = optionalString(args, 'continue_from')
     if (from && kind === 'image') refuseTool('`continue_from` only applies to video.')
+    const obstacle = (await missingServicesOf(orgId))['POST /video-editor/ai-generate']
+    if (obstacle) refuseTool(obstacle)
 
+    const comp = requireProject(context)
     const { id, neighbour } = placeBlock(context, args, kind, prompt, from)
-    try {
-      const seedOrgFileId = neighbour && (await storeSeed(orgId, neighbour, from))
-      const { width, height } = comp.composition
-      const { data, error } = await VideoEditorApi.aiGenerate(orgId, {
-        kind,
-        prompt,
-        durationSeconds: optionalNumber(args, 'duration_seconds') ?? DEFAULT_SECONDS,
-        aspectRatio: optionalString(args, 'aspect_ratio') ?? closestAspectKey(width, height),
-        quality: optionalString(args, 'quality') ?? 'standard',
-        resolution: optionalString(args, 'resolution'),
-        seedOrgFileId,
-      })
-      if (!data?.orgFileId) return refuseTool(because('The generator returned no media', error))
-      const srcUrl = (await playableUrlOf(orgId, data)) ?? ''
-      const { orgFileId, mimeType, durationMs } = data
-      if (!comp.clipById(id)) keepResult({ orgId, clipId: id, kind }, data)
-      comp.resolveAiBlock(id, { orgFileId, srcUrl, mimeType, durationMs })
-      const label = kind === 'video' ? 'AI video' : 'AI image'
-      context.addMedia({ orgFileId, srcUrl, mimeType: mimeType ?? '', durationMs, label })
-    } catch (error) {
-      comp.setAiState(id, { status: 'error' })
-      throw error
-    }
-    const clip = comp.clipById(id)
+    const seedOrgFileId = neighbour && (await storeSeed(orgId, neighbour, from))
+    const { width, height } = comp.composition
+    const request = {
+      kind,
+      prompt,
+      durationSeconds: optionalNumber(args, 'duration_seconds') ?? DEFAULT_SECONDS,
+      aspectRatio: optionalString(args, 'aspect_ratio') ?? closestAspectKey(width, height),
+      quality: optionalString(args, 'quality') ?? 'standard',
+      resolution: optionalString(args, 'resolution'),
+      seedOrgFileId,
+    } as const
+    await askForPicture({ comp, orgId, clipId: id }, request, wanted => generateMedia(orgId, wanted)).catch(
+      refusedBecause(context, reason =>
+        because('The generator returned no media', reason === NO_MEDIA ? null : reason),
+      ),
+    )
+    const clip = await clipWithResult(context, { clipId: id, kind })
     revealClip(context, clip)
     const seeded = neighbour ? ` continuing from the ${from} clip's frame` : ''
     const place = clip ? ` and placed it at ${timecode(clip.startMs)}` : ''
@@ -119,7 +114,7 @@ function placeBlock(
           : 'Nothing to run into — there is no clip touching the end of this one.',
       )
     }
-    comp.setAiState(id, { prompt, status: 'generating', ...(from && { mode: 'continuous' }) })
+    comp.setAiState(id, { prompt, ...(from && { mode: 'continuous' }) })
     revealClip(context, comp.clipById(id))
     return { id, neighbour: neighbour || null }
   })
@@ -131,13 +126,10 @@ async function storeSeed(orgId: string, neighbour: Neighbour, from: string | und
   const frame =
     (await grabSeedFrame(neighbour, from === 'previous' ? 'left' : 'right')) ??
     refuseTool('Could not read a frame from the neighbouring clip to continue from.')
-  const file = new File([frame], 'ai-seed-frame.png', { type: 'image/png' })
-  const { data } = await FilesApi.upload(orgId, file, {
-    scope: 'org',
-    category: 'document',
-    folderPath: capturesFolderPath(useEditorSession().projectName.value),
-  })
-  return data?.file?.id ?? refuseTool('Could not store the frame to continue from.')
+  return (
+    (await uploadSeed(orgId, frame, useEditorSession().projectName.value)) ??
+    refuseTool('Could not store the frame to continue from.')
+  )
 }
 
 export const describeLook: ToolRecord = {
@@ -152,18 +144,10 @@ export const describeLook: ToolRecord = {
     const orgId = requireWorkspace(context)
     const { id, label } = requireClip(context, requireString(args, 'clip_id'))
     const prompt = requireString(args, 'prompt')
-    const { data, error } = await VideoEditorApi.lookFromPrompt(orgId, { prompt })
-    if (!data) {
-      const sentence = `Could not build a look from ${quoted(prompt)} — try describing it differently.`
-      return refuseTool(reasonOr(error, sentence))
-    }
-    comp.asOneStep(() => {
-      comp.setClipColor(id, { ...GRADE_DEFAULTS, ...data.color }, { snapshot: true })
-      if (data.effects?.length) comp.setEffects(id, data.effects)
-      revealClip(context, comp.clipById(id))
-    })
+    const { note } = await askForLook(orgId, id, prompt).catch(refusedBecause(context))
+    revealClip(context, await clipWithResult(context, { clipId: id, kind: 'look' }))
     const summary = `Graded ${quoted(label)} for ${quoted(prompt)}.`
-    return toolOk([summary, data.note].filter(Boolean).join(' '), {
+    return toolOk([summary, note].filter(Boolean).join(' '), {
       clip: describeClip(comp, id),
       ...projectTotals(context),
     })

@@ -2,10 +2,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import type { AnimateFrameResult, AnimateRenderRequest, AnimateRenderResult } from '../../bridge/animate'
+import { compWith } from '../model/testing/sampleComp'
 import { offerAnimateTools, type AnimateTurnReply } from '../render/animate/animateGateway'
 import { isAnimateThinking, sendAnimateMessage, stopAnimateTurn } from '../render/animate/animateTurns'
 import type { EditorShell } from '../services/editorShell'
 import { startApiServer } from '../services/testing/apiServer'
+import { isOpenStore, registerEditorAgent } from '../workspace/activeEditor'
 import { callAgentTool } from './callAgentTool'
 import { listAgentTools } from './catalogue'
 import { agentEditor } from './testing/agentEditor'
@@ -19,7 +21,11 @@ vi.mock(import('../render/animate/animateBrain'), async original => ({
 }))
 beforeEach(() => {
   brain.value = 'channel'
-  offerAnimateTools({ list: () => listAgentTools({ animate: true }), call: callAgentTool })
+  offerAnimateTools({
+    list: () => listAgentTools({ animate: true }),
+    call: callAgentTool,
+    isOpen: isOpenStore,
+  })
 })
 
 const PNG = 'data:image/png;base64,AAAA'
@@ -246,4 +252,16 @@ test('a turn that is stopped does nothing more', async () => {
   expect(await turn).toEqual({ ok: false, error: 'cancelled' })
   expect(sent().length).toBeLessThan(2)
   expect(said()).toEqual(['user: A title', 'event: Stopped waiting.'])
+})
+
+test('a turn ends with its project, and touches no copy of that', async () => {
+  const html = { id: '1', name: 'animate_set_html', args: {} as Record<string, unknown> }
+  const { clipId, comp, playback, sent } = await withGateway({ toolCalls: [html] }, {})
+  html.args = { clip_id: clipId, html: '<b>Late</b>' }
+  const turn = sendAnimateMessage(comp, clipId, 'A title')
+  const copy = compWith([])
+  copy.loadComposition(comp.snapshotForSave().composition)
+  registerEditorAgent({ comp: copy, playback, stage: () => null })
+  expect(await turn).toEqual({ ok: false, error: 'That block is gone.' })
+  expect([copy.clipById(clipId)?.animate?.html, sent().length]).toEqual(['', 1])
 })

@@ -1,11 +1,14 @@
 import { MIN_CLIP_MS } from '../model/limits'
 import { clipEndMs } from '../model/media'
+import type { CompositionStore } from '../model/store'
+import { middleOf } from '../model/store/placing'
 import { timecode } from '../model/time'
 import type { TrackKind } from '../model/types'
 import { optionalBoolean, optionalNumber, optionalString, requireNumber, requireString } from './arguments'
 import { describeClip } from './describe'
 import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, number, oneOf, record, text } from './schema'
+import { showMoment } from './stageTurns'
 import { refuseTool, toolOk, type ToolContext, type ToolRecord } from './toolRecord'
 import { requireTrack } from './tracks'
 
@@ -13,14 +16,16 @@ export const moveClip: ToolRecord = {
   name: 'move_clip',
   title: 'Move a clip along the timeline',
   description:
-    'Moves a clip in time and, if wanted, to another track of the same kind: to reorder a sequence, or to put an overlay at another moment. Its neighbours are respected: the clip lands at the nearest place where it overlaps nothing, so read the returned start.',
+    'Moves a clip in time and, if wanted, to another track of the same kind: to reorder a sequence, or to put an overlay at another moment. On the main track, where clips follow each other without gaps, it goes between the others and they make room. Its neighbours are respected: the clip lands at the nearest place where it overlaps nothing, so read the returned start.',
   inputSchema: record({ clip_id: text(), to_ms: number(), to_track_id: text() }, ['clip_id', 'to_ms']),
   run(args, context) {
     const comp = requireProject(context)
     const { id, trackId } = requireClip(context, requireString(args, 'clip_id'))
     const toMs = requireNumber(args, 'to_ms')
-    const toTrackId = optionalString(args, 'to_track_id')
-    if (toTrackId && toTrackId !== trackId) comp.moveClipToTrack(id, toTrackId, toMs)
+    const toTrackId = optionalString(args, 'to_track_id') ?? trackId
+    const isMagnetic = comp.snapModeOn() && toTrackId === comp.mainTrack?.id
+    if (isMagnetic && comp.trackKindOf(trackId) === 'video') insertClip(comp, id, toTrackId, toMs)
+    else if (toTrackId !== trackId) comp.moveClipToTrack(id, toTrackId, toMs)
     else comp.moveClip(id, toMs)
     const clip = requireClip(context, id)
     revealClip(context, clip)
@@ -29,6 +34,24 @@ export const moveClip: ToolRecord = {
       ...projectTotals(context),
     })
   },
+}
+
+/** Puts a clip between those of the magnetic layer, so that it starts as near to a time as their order allows. */
+function insertClip(comp: CompositionStore, clipId: string, magnetTrackId: string, toMs: number): void {
+  const clip = comp.clipById(clipId)
+  if (!clip) return
+  const others = comp.clipsOf(magnetTrackId).filter(({ id }) => id !== clipId)
+  let startMs = 0 // once the clip is out of the way
+  const next = others.find(({ durationMs }) => {
+    startMs += durationMs
+    return startMs - durationMs / 2 >= toMs
+  })
+  const last = others.at(-1)
+  // A drag counts those clips as earlier whose middle it has passed.
+  const middleMs = next ? middleOf(next) - 1 : last ? clipEndMs(last) : 0
+  const deltaMs = middleMs - middleOf(clip)
+  const options = { targetTrackId: magnetTrackId, magnetTrackId, pushNeighbors: true }
+  comp.commitDragPlan(comp.planDragMove(comp.linkedSetOf(clipId), clipId, deltaMs, options))
 }
 
 export const trimClip: ToolRecord = {
@@ -86,7 +109,7 @@ function splitOne(context: ToolContext, clipId: string, atMs: number) {
       `${timecode(atMs)} is not inside ${quoted(clip.label)} (${range}), or the cut would leave a piece too short to keep.`,
     )
   revealClip(context, right, { seek: false })
-  context.playback?.seek(atMs)
+  showMoment(context, atMs)
   return toolOk(`Split ${quoted(right.label)} at ${timecode(atMs)}; the right-hand piece is ${right.id}.`, {
     rightClipId: right.id,
     clip: describeClip(comp, right.id),
@@ -107,7 +130,7 @@ function splitAll(context: ToolContext, atMs: number) {
     )
   }
   revealClip(context, first, { seek: false })
-  context.playback?.seek(atMs)
+  showMoment(context, atMs)
   const left = spanning.filter(({ id }) => {
     const clip = comp.clipById(id)
     return clip && clipEndMs(clip) > atMs + 1

@@ -39,6 +39,18 @@ test.each([
     shots: ['M0 0–2500', 'M1 2500–4500', 'M2 4500–6500'],
   },
   {
+    what: 'with the magnet nothing changes before the start',
+    args: { start_ms: 4600 },
+    fields: { snapMode: true },
+    shots: ['M0 0–3000', 'M1 3000–6500', 'M2 6500–8500'],
+  },
+  {
+    what: 'with the magnet chosen shots stand where the start is',
+    args: { clip_ids: ['M2', 'M0'], start_ms: 3000 },
+    fields: { snapMode: true },
+    shots: ['M2 0–4500', 'M0 4500–6500', 'M1 6500–9500'],
+  },
+  {
     what: 'shots change on every second beat, in the order asked for',
     args: { every: 2, clip_ids: ['M2', 'M0'], start_ms: 4000 },
     fields: {},

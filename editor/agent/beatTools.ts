@@ -11,6 +11,7 @@ import { flag, listOf, number, record, text } from './schema'
 import { analyseInBackground } from './sound/analyseInBackground'
 import type { BeatAnalysis } from './sound/beats'
 import { sourceToTimeline, withinClip } from './sound/clipTimes'
+import { showMoment } from './stageTurns'
 import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 import { requireTrack } from './tracks'
 
@@ -139,11 +140,11 @@ function shotsBetween(clips: readonly EditorClip[], cuts: readonly number[]): Sh
 
 /**
  * On the magnetic track nothing can wait for a beat: a shot begins where the last one ends, and ends on the last
- * beat that its footage reaches.
+ * beat that its footage reaches. The first change comes no earlier than `changesFromMs`.
  */
 function shotsEndToEnd(
   clips: readonly EditorClip[],
-  fromMs: number,
+  { fromMs, changesFromMs }: { fromMs: number; changesFromMs: number },
   cuts: readonly number[],
   beats: readonly number[],
 ): Shot[] {
@@ -152,7 +153,8 @@ function shotsEndToEnd(
   const shortestMs = Math.max(MIN_CLIP_MS, (second - first) / 2) // no flicker before the first bar
   let startMs = fromMs
   for (const clip of clips) {
-    const cutMs = cuts.find(ms => ms >= startMs + shortestMs)
+    const earliestMs = Math.max(startMs + shortestMs, changesFromMs)
+    const cutMs = cuts.find(ms => ms >= earliestMs)
     if (cutMs === undefined) break
     const reachMs = startMs + footageMs(clip)
     const endMs =
@@ -217,15 +219,16 @@ export const cutToBeat: ToolRecord = {
     const ids = new Set(clips.map(({ id }) => id))
     const isMagnetic = comp.snapModeOn() && clips.every(comp.isMainClip)
     const kept = isMagnetic ? comp.clipsOf(comp.mainTrack?.id ?? '').filter(({ id }) => !ids.has(id)) : []
-    const keptEndMs = kept.reduce((sum, { durationMs }) => sum + durationMs, 0)
+    const after = kept.filter(clip => clip.startMs >= startMs)
+    const fromMs = totalMs(kept) - totalMs(after)
     const shots = isMagnetic
-      ? shotsEndToEnd(clips, keptEndMs, cuts, beats.beatMs)
+      ? shotsEndToEnd(clips, { fromMs, changesFromMs: startMs }, cuts, beats.beatMs)
       : shotsBetween(clips, later)
     const parked = clips.slice(shots.length)
 
     comp.asOneStep(() => {
-      comp.retimeClips([...shots, ...placesAfter(shots, parked)])
-      context.playback?.seek(shots[0]?.startMs ?? 0)
+      comp.retimeClips([...shots, ...placesAfter(shots, [...after, ...parked], fromMs)])
+      showMoment(context, shots[0]?.startMs ?? 0)
       comp.selectClip(shots[0]?.clipId ?? null)
     })
 
@@ -257,10 +260,16 @@ export const cutToBeat: ToolRecord = {
   },
 }
 
-/** One after the other behind the last shot. */
-function placesAfter(shots: readonly ClipPlacement[], clips: readonly EditorClip[]): ClipPlacement[] {
+const totalMs = (clips: readonly EditorClip[]) => clips.reduce((sum, { durationMs }) => sum + durationMs, 0)
+
+/** One after the other behind the last shot, or from a time on when there is none. */
+function placesAfter(
+  shots: readonly ClipPlacement[],
+  clips: readonly EditorClip[],
+  fromMs: number,
+): ClipPlacement[] {
   const last = shots.at(-1)
-  let startMs = last ? last.startMs + last.durationMs : 0
+  let startMs = last ? last.startMs + last.durationMs : fromMs
   return clips.map(({ id: clipId, durationMs }) => {
     const place = { clipId, startMs, durationMs }
     startMs += durationMs

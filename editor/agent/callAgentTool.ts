@@ -2,7 +2,7 @@ import type { AgentAnswer } from '../../bridge/agent'
 import { useEditorAuth } from '../services/accountSession'
 import { currentEditorShell } from '../services/editorShell'
 import { messageOf } from '../services/messageOf'
-import { agentToolContext, recordAgentActivity } from '../workspace/activeEditor'
+import { agentToolContext, ProjectLeftError, recordAgentActivity } from '../workspace/activeEditor'
 import { AGENT_TOOLS, findAgentTool } from './catalogue'
 import { until } from './editorWaits'
 import { ToolError, type ToolArguments } from './toolRecord'
@@ -30,7 +30,8 @@ export async function callAgentTool(name: string, args: ToolArguments = {}): Pro
     return answer
   } catch (error) {
     const message = messageOf(error, 'unknown error')
-    const text = error instanceof ToolError ? message : `${name} failed: ${message}`
+    const isSentence = error instanceof ToolError || error instanceof ProjectLeftError
+    const text = isSentence ? message : `${name} failed: ${message}`
     recordAgentActivity(name, text, false)
     return { ok: false, summary: text, error: text }
   }

@@ -1,5 +1,7 @@
 import { CAPTION_FORMATS, writeCaptions } from '../media-tools/captions/captionFiles'
+import { captionFontReady } from '../media-tools/captions/captionFont'
 import { captionLanguageLabel, TRANSLATION_LANGUAGES } from '../media-tools/captions/captionLanguages'
+import { shortfallOf } from '../media-tools/captions/exportedCaptions'
 import { planTidyCuts, TIDY_DEFAULTS } from '../media-tools/tidy/tidyCuts'
 import { lengthOf } from '../media-tools/tidy/useTidyReview'
 import type { CaptionSegment } from '../model/store/captionSegments'
@@ -12,6 +14,7 @@ import { reasonOr } from './cloudReasons'
 import { fileNameOf } from './fileName'
 import { projectTotals, quoted, requireProject, requireWorkspace } from './openProject'
 import { flag, keysOf, listOf, number, oneOf, record, text } from './schema'
+import { showMoment } from './stageTurns'
 import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 
 const LOOK_KEYS = keysOf(CAPTION_LOOKS)
@@ -23,11 +26,12 @@ export const setCaptionStyle: ToolRecord = {
   title: 'Restyle the captions',
   description: `Gives the captions on the timeline another look without listening to the sound again, for when the words are right and the styling is not. Looks: ${CAPTION_LOOKS.map(({ key, label }) => `${key} (${label})`).join(', ')}.`,
   inputSchema: record({ look: oneOf(LOOK_KEYS) }, ['look']),
-  run(args, context) {
+  async run(args, context) {
     const comp = requireProject(context)
     const key = requireString(args, 'look')
     if (!LOOK_KEYS.includes(key)) refuseTool(`Unknown look. Use one of: ${LOOK_KEYS.join(', ')}.`)
     const look = captionLookByKey(key)
+    await captionFontReady(look)
     const lines = comp.setCaptionStyle(look)
     if (lines === 0) {
       refuseTool('There are no captions on this timeline yet — run `generate_captions` first.')
@@ -54,6 +58,7 @@ export const generateCaptions: ToolRecord = {
     const segments = data?.segments ?? []
     if (segments.length === 0)
       refuseTool(data?.reason || reasonOr(error, 'No speech was found in this project.'))
+    await captionFontReady(look)
     const lines = comp.asOneStep(() => {
       comp.setCaptionStyle(look)
       return comp.addCaptionClips(segments)
@@ -153,7 +158,7 @@ export const findDeadAir: ToolRecord = {
     const removed =
       comp.removeRanges(cuts) ??
       refuseTool('Nothing on this timeline has audible sound, so there was nothing to cut from.')
-    context.playback?.seek(0)
+    showMoment(context, 0)
     return toolOk(
       `Removed ${removed.cuts} cut(s) — the video is ${lengthLabel(removed.removedMs)} shorter and everything after each cut moved earlier to close the hole.`,
       { ...report, removedMs: Math.round(removed.removedMs), ...projectTotals(context) },
@@ -187,24 +192,31 @@ export const translateCaptions: ToolRecord = {
     const translations = Object.entries(data?.translations ?? {})
     if (translations.length === 0) refuseTool(reasonOr(error, 'The translator returned nothing.'))
 
+    await captionFontReady(comp.captionState.look)
     const active = comp.captionState.active || 'en'
     const translated = translations.map(([code, texts]): [string, CaptionSegment[]] => [
       code,
       segments.map((segment, index) => ({ ...segment, text: texts[index] ?? segment.text })),
     ])
-    const lists = {
-      ...comp.captionSegmentsByLang(),
-      [active]: segments,
-      ...Object.fromEntries(translated),
-    }
-    comp.asOneStep(() => comp.setCaptionLanguages(lists, active))
+    const lists = comp.asOneStep(() => {
+      const known = comp.captionSegmentsByLang()
+      comp.setCaptionStyle(comp.captionState.look) // takes up what was corrected meanwhile, with the times of its words
+      const shown = comp.captionSegmentsByLang()[comp.captionState.active] ?? segments
+      const all = { ...known, [active]: shown, ...Object.fromEntries(translated) }
+      comp.setCaptionLanguages(all, active)
+      return all
+    })
     const labels = translated.map(([code]) => captionLanguageLabel(code)).join(', ')
     const shown = quoted(captionLanguageLabel(active))
-    return toolOk(`Added captions in ${labels}. ${shown} is still the one showing.`, {
-      languages: Object.keys(lists),
-      active,
-      ...projectTotals(context),
-    })
+    const summary = `Added captions in ${labels}. ${shown} is still the one showing.`
+    return toolOk(
+      [summary, shortfallOf(Object.fromEntries(translations), segments.length)].join(' ').trim(),
+      {
+        languages: Object.keys(lists),
+        active,
+        ...projectTotals(context),
+      },
+    )
   },
 }
 
@@ -214,9 +226,10 @@ export const setCaptionLanguage: ToolRecord = {
   description:
     'Switches the language of the captions on screen and in the export, after `translate_captions`. Only to languages that the project has: see `get_transcript`.',
   inputSchema: record({ language: text('A code that is in the project.') }, ['language']),
-  run(args, context) {
+  async run(args, context) {
     const comp = requireProject(context)
     const language = requireString(args, 'language')
+    await captionFontReady(comp.captionState.look)
     if (!comp.switchCaptionLang(language)) {
       const { languages } = comp.captionState
       refuseTool(

@@ -1,19 +1,24 @@
 // @vitest-environment node
 import { expect, test } from 'vitest'
-import { layout, type ClipSketch } from '../model/testing/sampleComp'
+import { compWith, layout, type ClipSketch } from '../model/testing/sampleComp'
 import { startApiServer, type SeenRequest } from '../services/testing/apiServer'
 import { useEditorSession } from '../services/project/useEditorSession'
+import { registerEditorAgent } from '../workspace/activeEditor'
 import { agentEditor } from './testing/agentEditor'
 
 type Answers = Record<string, unknown>
 
 const MEDIA = 'data:video/mp4,' // an address that needs no fetching
 
-/** A cloud that answers these paths below the workspace, and refuses all others with a sentence. */
-async function withCloud(answers: Answers, clips: ClipSketch[] = []) {
+/**
+ * A cloud that answers these paths below the workspace, and refuses all others with a sentence. What happens
+ * `meanwhile` has happened when an answer arrives.
+ */
+async function withCloud(answers: Answers, clips: ClipSketch[] = [], meanwhile = () => {}) {
   const refused = { error: 'This needs the maker’s cloud.' }
   const { apiBase, requests } = await startApiServer(({ method, path }) => {
     const key = `${method} ${path.replace(/^\/organizations\/org\/(video-editor\/)?/, '').split('?')[0]}`
+    meanwhile()
     return key in answers ? { body: answers[key] } : { status: 501, body: refused }
   })
   const editor = agentEditor(clips, {}, { connection: { apiBase, orgId: 'org' } })
@@ -94,6 +99,38 @@ test('speech becomes captions, a transcript, another language and a file', async
   expect(comp.getCaptionSegments()).toEqual([])
 })
 
+test.each<[tool: string, args: object]>([
+  ['generate_captions', {}],
+  ['find_dead_air', { apply: true }],
+  ['add_voiceover', { voice_id: 'x:ara', lines: [{ text: 'Hi' }] }],
+  ['generate_ai_clip', { kind: 'image', prompt: 'A cat' }],
+  ['clean_up_voice', { clip_id: 'A1' }],
+  ['add_media_to_timeline', { org_file_id: 'f' }],
+])('what %s brings after its project was left changes no other one', async (tool, args) => {
+  const clips = ['M1', 'A1'].map(id => ({ id, startMs: 0, durationMs: 9000 }))
+  const words = [0, 8000].map(startMs => ({ text: 'Hi', startMs, endMs: startMs + 500 }))
+  const made = { orgFileId: 'new', streamPath: MEDIA, mimeType: 'audio/mp4', durationMs: 2000 }
+  const { comp, playback, says } = await withCloud(
+    {
+      'POST captions': { words, segments: words },
+      'POST voiceover/generate': made,
+      'POST ai-generate': made,
+      'POST voice-cleanup': made,
+      'GET files/f': file('f', 'image/png'),
+    },
+    clips,
+    openAnother,
+  )
+  const other = compWith(clips.map(clip => ({ ...clip, id: clip.id.replace('1', '2') }))).snapshotForSave()
+  /** In the same store, which is the worst case. */
+  function openAnother() {
+    comp.loadComposition(other.composition)
+    registerEditorAgent({ comp, playback, stage: () => null })
+  }
+  expect(await says(tool, { ...args })).toContain('The project that this was for has been closed')
+  expect(comp.snapshotForSave()).toEqual(other)
+})
+
 test('pauses are reported first and cut when asked', async () => {
   const words = [
     { text: 'So', startMs: 0, endMs: 1000 },
@@ -123,7 +160,11 @@ test('a generated clip takes the place of its block; a failed one stays to be tr
   ])
   const { clip } = await facts('generate_ai_clip', { kind: 'video', prompt: 'A dog runs' })
   expect(clip).toMatchObject({ source: 'video/mp4', orgFileId: 'g', startMs: 3000, durationMs: 5000 })
-  expect(sent()[0]).toMatchObject({ aspectRatio: '16:9', durationSeconds: 5, quality: 'standard' })
+  expect(sent().find(body => body.kind)).toMatchObject({
+    aspectRatio: '16:9',
+    durationSeconds: 5,
+    quality: 'standard',
+  })
 
   const gap = { kind: 'video', prompt: 'On', at_ms: 20_000, continue_from: 'previous' }
   expect(await says('generate_ai_clip', gap)).toContain('Nothing to continue from')
@@ -131,6 +172,28 @@ test('a generated clip takes the place of its block; a failed one stays to be tr
   answers['POST ai-generate'] = { reason: 'none' }
   expect(await call('generate_ai_clip', { kind: 'image', prompt: 'A cat' })).toMatchObject({ ok: false })
   expect(comp.clipsOf('M').at(-1)?.ai?.status).toBe('error')
+})
+
+test('where nothing can be generated, no block is left on the timeline', async () => {
+  const obstacle = 'Generating pictures and videos needs Tovu Cloud.'
+  const { comp, says } = await withCloud({
+    'GET missing-services': { 'POST /video-editor/ai-generate': obstacle },
+  })
+  expect(await says('generate_ai_clip', { kind: 'video', prompt: 'A dog runs' })).toBe(obstacle)
+  expect(comp.composition.clips).toEqual([])
+})
+
+test('a narration is one step, and leaves nothing when it fails', async () => {
+  const answers: Answers = {}
+  const { comp, says } = await withCloud(answers)
+  const narration = { voice_id: 'x:ara', lines: [{ text: 'Hi' }] }
+  expect(await says('add_voiceover', narration)).toBe('This needs the maker’s cloud.')
+  expect([comp.composition.clips, comp.canUndo]).toEqual([[], false])
+  answers['POST voiceover/generate'] = { orgFileId: 'v', streamPath: MEDIA, durationMs: 2000 }
+  expect(await says('add_voiceover', { ...narration, label: 'Intro' })).toContain('placed at 0:00.0')
+  expect(comp.composition.clips).toMatchObject([{ label: 'Intro', orgFileId: 'v', durationMs: 2000 }])
+  comp.undo()
+  expect(comp.composition.clips).toEqual([])
 })
 
 test('a narration is spoken by the chosen voice; a film is not cleaned in place of its sound', async () => {
@@ -222,12 +285,12 @@ test('a project stays private when the server did not make it public', async () 
   const { says } = await withCloud({})
   const session = useEditorSession()
   expect(await says('set_project_visibility', { visibility: 'public' })).toContain('Save this project first')
-  session.projectFileId.value = 'p'
+  session.project.value.fileId.value = 'p'
   expect(await says('set_project_visibility', { visibility: 'public' })).toContain(
     'The project stays as it was',
   )
   expect(session.visibility.value).toBe('org_only')
-  session.projectFileId.value = null
+  session.project.value.fileId.value = null
 })
 
 test('a template replaces the timeline, and its holes take only what is long enough', async () => {
@@ -256,11 +319,11 @@ test('a template replaces the timeline, and its holes take only what is long eno
     [{ id: 'M9', startMs: 0, durationMs: 100 }],
   )
   expect(await says('apply_template', { template_id: 't' })).toContain('Save this project first')
-  useEditorSession().projectFileId.value = 'p'
+  useEditorSession().project.value.fileId.value = 'p'
   expect(await facts('apply_template', { template_id: 't' })).toMatchObject({
     openSlots: [{ clipId: 'M1', label: 'Opening', needsAtLeastMs: 5000 }],
   })
-  useEditorSession().projectFileId.value = null
+  useEditorSession().project.value.fileId.value = null
   expect(await says('fill_slot', { clip_id: 'M1', org_file_id: 'short' })).toBe(
     '“Opening” needs a clip at least 5.0s long.',
   )

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { linkedPair, layout, type ClipSketch } from '../model/testing/sampleComp'
+import { captionLookByKey } from '../model/text/captionLooks'
+import { VideoEditorApi } from '../services/videoEditorApi'
 import { agentEditor } from './testing/agentEditor'
 
 vi.mock(import('../panels/motion/pictureAspect'), () => ({ pictureAspect: () => Promise.resolve(4 / 3) }))
@@ -232,6 +234,58 @@ test('steps of the history are gone through one by one', async () => {
   expect(layout(comp, 'M')).toEqual(after)
   expect(await says('undo')).toBe('Undid 1 change(s).')
   expect(comp.clipById('MFilm')).not.toBeNull()
+})
+
+test.each([
+  { clip_id: 'M3', to_ms: 0, order: ['M3 0–8000', 'M1 8000–10000', 'M2 10000–13000'] },
+  { clip_id: 'M3', to_ms: 2000, order: ['M1 0–2000', 'M3 2000–10000', 'M2 10000–13000'] },
+  { clip_id: 'M1', to_ms: 3000, order: ['M2 0–3000', 'M1 3000–5000', 'M3 5000–13000'] },
+  { clip_id: 'M1', to_ms: 90_000, order: ['M2 0–3000', 'M3 3000–11000', 'M1 11000–13000'] },
+  { clip_id: 'V1', to_ms: 0, order: ['V1 0–1000', 'M1 1000–3000', 'M2 3000–6000', 'M3 6000–14000'] },
+  { clip_id: 'V1', to_ms: 5000, order: ['M1 0–2000', 'M2 2000–5000', 'V1 5000–6000', 'M3 6000–14000'] },
+])('with the magnet, $clip_id goes between the others to $to_ms ms', async ({ order, ...args }) => {
+  const clips = [
+    { id: 'M1', startMs: 0, durationMs: 2000 },
+    { id: 'M2', startMs: 2000, durationMs: 3000 },
+    { id: 'M3', startMs: 5000, durationMs: 8000 },
+    { id: 'V1', startMs: 9000, durationMs: 1000 },
+  ]
+  const { comp, facts } = agentEditor(clips, { snapMode: true })
+  const before = comp.snapshotForSave()
+  await facts('move_clip', { ...args, to_track_id: 'M' })
+  expect(layout(comp, 'M')).toEqual(order)
+  comp.undo()
+  expect(comp.snapshotForSave()).toEqual(before)
+})
+
+test('translating keeps the movement of the words, and what was corrected while it took', async () => {
+  const { comp, facts } = agentEditor([{ id: 'M1', startMs: 0, durationMs: 3000 }])
+  const words = ['Hello', 'there'].map((text, i) => ({ text, startMs: 500 * i, endMs: 500 * i + 400 }))
+  comp.setCaptionLanguages({ en: [{ startMs: 0, endMs: 1000, text: 'Hello there', words }] }, 'en')
+  comp.setCaptionStyle(captionLookByKey('karaoke'))
+  const caption = () => comp.composition.clips.find(({ isCaption }) => isCaption)
+  vi.spyOn(VideoEditorApi, 'translateCaptions').mockImplementation(() => {
+    comp.updateText(caption()?.id ?? '', { content: 'Hello here' })
+    return Promise.resolve({ data: { translations: { es: ['Hola'] } }, status: 200, error: null })
+  })
+  await facts('translate_captions', { languages: ['es'] })
+  expect(caption()?.text).toMatchObject({ content: 'Hello here', captionAnim: { words: [{}, {}] } })
+})
+
+test.each([
+  ['set_canvas', { aspect: '9:16', fps: 60, also_build_for: ['1:1'] }],
+  ['animate_set_html', { html: '<b>Hi</b>' }],
+  ['animate_set_html', { html: '<b>Hi</b>', duration_ms: 9000 }],
+])('one undo takes back all of %s %j', async (tool, args) => {
+  const { comp, facts } = agentEditor(CLIPS, {}, { capabilities: { animate: true } })
+  const { clipId: clip_id } = await facts('animate_create')
+  const before = comp.snapshotForSave()
+  await facts(tool, { clip_id, ...args })
+  const after = comp.snapshotForSave()
+  comp.undo()
+  expect(comp.snapshotForSave()).toEqual(before)
+  comp.redo()
+  expect(comp.snapshotForSave()).toMatchObject({ composition: { fps: after.composition.fps } })
 })
 
 test('while the magnet is on, what the assistant removes or trims leaves no gap', async () => {

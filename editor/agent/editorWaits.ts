@@ -1,3 +1,4 @@
+import { atMostAtOnce } from '../services/atMostAtOnce'
 import { currentEditorShell } from '../services/editorShell'
 import { pause } from '../services/pause'
 import { useEditorSession } from '../services/project/useEditorSession'
@@ -20,11 +21,25 @@ export async function until(isTrue: () => boolean, withinMs: number, everyMs: nu
   return true
 }
 
-/** Waits until a project that is being opened can be edited. */
-export async function waitForEditor(withinMs = OPENING_MS): Promise<void> {
+const oneAtATime = atMostAtOnce(1)
+
+/**
+ * Has tools that open a project do so one after the other, each in place of the project that is open by then: of
+ * two that replaced the same one, the first would be lost.
+ */
+export function openInTurn<T>(context: ToolContext, open: () => Promise<T>): Promise<T> {
+  return oneAtATime(() => {
+    context.followOpenProject()
+    return open()
+  })
+}
+
+/** Waits until the project that is being opened can be edited; the call is about that one from then on. */
+export async function waitForEditor(context: ToolContext, withinMs = OPENING_MS): Promise<void> {
   if (!(await until(() => agentEditorReady.value, withinMs, 100)))
     refuseTool('The editor did not finish opening in time.')
   await pause(SETTLING_MS)
+  context.followOpenProject()
 }
 
 /** Refuses to go on when the open project can be saved neither in the cloud nor on this device. */

@@ -1,11 +1,24 @@
 // @vitest-environment node
 import { expect, test, vi } from 'vitest'
+import type { RenderPlan } from '../../bridge/renderPlan'
+import { copyOf } from '../model/store/copies'
+import type { EditorClip } from '../model/types'
+import { compileRenderPlan } from '../render/plan/compileRenderPlan'
 import type { EditorShell } from '../services/editorShell'
 import { startApiServer } from '../services/testing/apiServer'
+import { VideoEditorApi } from '../services/videoEditorApi'
 import { exportSizeFor } from './renderForAgent'
 import { agentEditor } from './testing/agentEditor'
 
 vi.mock(import('../services/pause'), () => ({ pause: async () => {} }))
+vi.mock(import('../render/prepare/prepareRenderPlan'), () => ({
+  prepareRenderPlan: async (composition, _orgId, options) =>
+    compileRenderPlan(composition, {
+      ...options,
+      machine: { memoryMiB: 8000, vcpus: 4 },
+      assumeAssets: true,
+    }),
+}))
 vi.mock(import('../render/prepare/cloudOverlayPatches'), async original => ({
   ...(await original()),
   cloudOverlayPatches: async () => [], // they are drawn, which takes a page
@@ -14,7 +27,7 @@ vi.mock(import('../render/prepare/cloudOverlayPatches'), async original => ({
 test.each([
   [{}, 1440, 1080],
   [{ aspectKey: '9:16', resolution: '1080p' }, 1080, 1920],
-  [{ aspectKey: '21:9', resolution: '720p' }, 1706, 720],
+  [{ aspectKey: '21:9', resolution: '720p' }, 1680, 720],
   [{ resolution: '720p' }, 1280, 720],
   [{ aspectKey: '1:1' }, 1080, 1080],
 ])('%j of a 4:3 canvas is %d × %d', (wanted, width, height) =>
@@ -46,7 +59,8 @@ test('what this machine cannot render, the cloud does, and the answer says why',
       'Rendered 1280×720 at 30fps (in the cloud) — in the workspace library. Rendered in the cloud because the local renderer could not: this build cannot render locally. Also rendered for 1:1 — each is its own file (see variants).',
     data: { mode: 'cloud', orgFileId: 'kept', jobId: 'j', variants },
   })
-  expect(JSON.parse(requests[0]?.body ?? '')).toMatchObject({
+  const order = requests.find(({ method }) => method === 'POST')
+  expect(JSON.parse(order?.body ?? '')).toMatchObject({
     payload: { width: 1280, height: 720, quality: 'balanced', excludeAudio: false },
     tier: 'normal',
   })
@@ -88,6 +102,42 @@ test.each([
 ])('a job that ends as %j fails the call', async (job, text) => {
   const { says } = await withRenderer(job)
   expect(await says('export_video')).toBe(text)
+})
+
+const localRenderer = () => {
+  const plans: RenderPlan[] = []
+  const localRenderPlan = async (plan: RenderPlan) => {
+    plans.push(plan)
+    return { path: '/renders/Film.mp4', sizeBytes: 5 }
+  }
+  return { plans, shell: { capabilities: { localRenderPlan: true }, localRenderPlan } }
+}
+const noMedia = { orgFileId: undefined, srcUrl: undefined }
+const aiBlock = { id: 'AI', startMs: 3000, durationMs: 4000, sourceType: 'ai-video' as const }
+
+test('a block that was never generated is left out, and named', async () => {
+  const { plans, shell } = localRenderer()
+  const { facts, comp } = await withRenderer({}, shell)
+  comp.composition.clips.push({ ...copyOf(comp.composition.clips[0]), ...aiBlock, ...noMedia } as EditorClip)
+  expect(await facts('export_video')).toMatchObject({
+    mode: 'local',
+    notes: ['An AI block has not been generated yet and will not appear in the video.'],
+  })
+  expect(plans).toMatchObject([{ durationMs: 3000 }])
+})
+
+test('where nothing but such blocks stands, the refusal says so', async () => {
+  const { shell } = localRenderer()
+  const { says, comp } = await withRenderer({}, shell)
+  Object.assign(comp.composition.clips[0] ?? {}, aiBlock, noMedia)
+  vi.spyOn(VideoEditorApi, 'createRenderJob').mockResolvedValueOnce({
+    data: null,
+    status: 501,
+    error: 'Cloud renders need Tovu Cloud.',
+  })
+  expect(await says('export_video')).toBe(
+    'export_video failed: Cloud renders need Tovu Cloud — and the local renderer refused: AI clips that have not been generated yet.',
+  )
 })
 
 test('footage of this device never goes to the cloud', async () => {

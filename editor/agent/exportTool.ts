@@ -112,16 +112,18 @@ async function checkDestination(destinationPath: string): Promise<void> {
 }
 
 function notesOn(rendered: AgentRenderResult, keeps: boolean | undefined): string[] {
+  const notes = rendered.leftOut ? [rendered.leftOut] : []
   if (rendered.mode === 'local') {
-    return keeps ? ['A locally rendered file stays on this machine; it was not uploaded.'] : []
+    if (keeps) notes.push('A locally rendered file stays on this machine; it was not uploaded.')
+    return notes
   }
   const { fellBackBecause = [], variants } = rendered
+  if (fellBackBecause.length > 0) {
+    notes.push(`Rendered in the cloud because the local renderer could not: ${fellBackBecause.join('; ')}.`)
+  }
   const shapes = (variants ?? []).map(variant => variant.aspectKey).join(', ')
-  return [
-    fellBackBecause.length > 0 &&
-      `Rendered in the cloud because the local renderer could not: ${fellBackBecause.join('; ')}.`,
-    shapes && `Also rendered for ${shapes} — each is its own file (see variants).`,
-  ].filter(note => typeof note === 'string' && note !== '') as string[]
+  if (shapes) notes.push(`Also rendered for ${shapes} — each is its own file (see variants).`)
+  return notes
 }
 
 /** Answers the path that was written. */

@@ -14,6 +14,7 @@ import { shownTime, showsSomething } from './frameTool'
 import { quoted, requireProject, requireStage } from './openProject'
 import { ASPECT_GUIDES_SCHEMA, flag, number, record, text } from './schema'
 import { mixEnvelope, type EnvelopeSource } from './sound/mixEnvelope'
+import { withStage } from './stageTurns'
 import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 
 const FEWEST_FRAMES = 2
@@ -153,17 +154,19 @@ export const captureFilmstrip: ToolRecord = {
       .sort((a, b) => a - b)
 
     const frames: SheetFrame[] = []
-    context.playback?.pause()
     const size = { width: cellWidth, height: cellHeight }
-    for (const ms of atMs) {
-      const shownMs = shownTime(comp, ms)
-      context.playback?.seek(shownMs)
-      const canvas = showsSomething(comp, shownMs)
-        ? await repaintStage(stage, shownMs, size, FRAME_PATIENCE_MS)
-        : null
-      if (canvas) drawAspectOverlays(canvas, guides)
-      frames.push({ atMs: ms, canvas })
-    }
+    await withStage(async () => {
+      context.playback?.pause()
+      for (const ms of atMs) {
+        const shownMs = shownTime(comp, ms)
+        context.playback?.seek(shownMs)
+        const canvas = showsSomething(comp, shownMs)
+          ? await repaintStage(stage, shownMs, size, FRAME_PATIENCE_MS)
+          : null
+        if (canvas) drawAspectOverlays(canvas, guides)
+        frames.push({ atMs: ms, canvas })
+      }
+    })
 
     const wantsSound = optionalBoolean(args, 'audio') !== false
     const sound = wantsSound ? await audioLaneFor(comp, fromMs, toMs, cellWidth * columns) : null

@@ -1,9 +1,10 @@
+import type { AgentAnswer } from '../../bridge/agent'
 import { clipEndMs } from '../model/media'
 import { clamp } from '../model/numbers'
 import type { CompositionStore } from '../model/store'
 import { timecode } from '../model/time'
 import { drawAspectOverlays } from '../render/capture/aspectOverlays'
-import { displayFrame, repaintStage } from '../render/capture/repaintStage'
+import { displayFrame, repaintStage, stageRenewed } from '../render/capture/repaintStage'
 import { stageReady } from '../render/capture/stageReady'
 import { currentEditorShell } from '../services/editorShell'
 import { isGiven, optionalNumber } from './arguments'
@@ -11,7 +12,8 @@ import { aspectGuidesFor } from './aspectGuides'
 import { until } from './editorWaits'
 import { requireProject, requireStage } from './openProject'
 import { ASPECT_GUIDES_SCHEMA, number, oneOf, record } from './schema'
-import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
+import { withStage } from './stageTurns'
+import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 
 const DEFAULT_WIDTH = 960
 /** Media may take this long to come. */
@@ -30,31 +32,41 @@ export const captureFrame: ToolRecord = {
     aspect_guides: ASPECT_GUIDES_SCHEMA,
   }),
   readOnly: true,
-  async run(args, context) {
-    const comp = requireProject(context)
-    const stage = requireStage(context, 'there is no frame')
-    const { playback } = context
-    const atMs = shownTime(comp, optionalNumber(args, 'at_ms') ?? playback?.playheadMs.value ?? 0)
-    if (!showsSomething(comp, atMs)) {
-      refuseTool(`Nothing is scheduled at ${timecode(atMs)}, so the frame would be empty.`)
-    }
-    if (isGiven(args, 'at_ms')) playback?.pause()
-    playback?.seek(atMs)
-    const size = pictureSize(comp, optionalNumber(args, 'max_width') ?? DEFAULT_WIDTH)
-    const canvas =
-      args.source === 'screen'
-        ? await photographStage(stage, atMs, size)
-        : ((await repaintStage(stage, atMs, size, PATIENCE_MS)) ??
-          refuseTool(
-            `Nothing had rendered at ${timecode(atMs)} after waiting 6s, even though a clip covers it. The media may be missing or still loading — \`describe_project\` reports broken sources.`,
-          ))
-    drawAspectOverlays(canvas, aspectGuidesFor(comp, args.aspect_guides))
-    return toolOk(`Frame at ${timecode(atMs)}.`, {
-      atMs,
-      mimeType: 'image/png',
-      dataUrl: canvas.toDataURL('image/png'),
-    })
-  },
+  run: (args, context) => withStage(() => photograph(args, context)),
+}
+
+async function photograph(args: ToolArguments, context: ToolContext): Promise<AgentAnswer> {
+  const comp = requireProject(context)
+  const stage = requireStage(context, 'there is no frame')
+  const { playback } = context
+  const atMs = shownTime(comp, optionalNumber(args, 'at_ms') ?? playback?.playheadMs.value ?? 0)
+  if (!showsSomething(comp, atMs)) {
+    refuseTool(`Nothing is scheduled at ${timecode(atMs)}, so the frame would be empty.`)
+  }
+  if (isGiven(args, 'at_ms')) playback?.pause()
+  playback?.seek(atMs)
+  const size = pictureSize(comp, optionalNumber(args, 'max_width') ?? DEFAULT_WIDTH)
+  const canvas =
+    args.source === 'screen'
+      ? await photographStage(stage, atMs, size)
+      : ((await repaintStage(stage, atMs, size, PATIENCE_MS)) ?? refuseEmptyFrame(context, atMs))
+  drawAspectOverlays(canvas, aspectGuidesFor(comp, args.aspect_guides))
+  return toolOk(`Frame at ${timecode(atMs)}.`, {
+    atMs,
+    mimeType: 'image/png',
+    dataUrl: canvas.toDataURL('image/png'),
+  })
+}
+
+function refuseEmptyFrame(context: ToolContext, atMs: number): never {
+  if (context.playback && Math.round(context.playback.displayMs.value) !== atMs) {
+    refuseTool(
+      `Somebody moved the playhead away from ${timecode(atMs)} before its frame was drawn. Try again.`,
+    )
+  }
+  return refuseTool(
+    `Nothing had rendered at ${timecode(atMs)} after waiting 6s, even though a clip covers it. The media may be missing or still loading — \`describe_project\` reports broken sources.`,
+  )
 }
 
 /** At its very end a video shows its last frame. */
@@ -90,6 +102,7 @@ async function photographStage(
   if (!capturePage) {
     return refuseTool('`source: "screen"` needs the desktop app — this build cannot read its own window.')
   }
+  await stageRenewed(stage, PATIENCE_MS)
   if (!(await until(() => stageReady(stage, atMs), PATIENCE_MS, LOOK_AGAIN_MS))) {
     refuseTool(
       `The stage had not reached ${timecode(atMs)} after waiting 6s. The media may be missing or still loading — \`describe_project\` reports broken sources.`,

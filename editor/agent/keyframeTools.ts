@@ -5,6 +5,7 @@ import { requireNumber, requireString } from './arguments'
 import { describeClip } from './describe'
 import { quoted, requireClip, requireProject, revealClip } from './openProject'
 import { number, record, text } from './schema'
+import { showMoment } from './stageTurns'
 import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 
 /** Assistants name keyframes by their time on the timeline; the store counts from the start of the clip. */
@@ -85,7 +86,7 @@ export const removeKeyframe: ToolRecord = {
     comp.removeKeyframe(id, atMs - startMs)
     const left = comp.clipById(id)?.keyframes?.length ?? 0
     if (left === keyframes.length) noKeyframeAt(atMs, label)
-    context.playback?.seek(atMs)
+    showMoment(context, atMs)
     comp.selectClip(id)
     return toolOk(`Removed the keyframe at ${timecode(atMs)} — ${left} left.`, {
       clip: describeClip(comp, id),
@@ -113,7 +114,7 @@ export const moveKeyframe: ToolRecord = {
     const toMs = requireNumber(args, 'to_ms')
     const landedMs = comp.moveKeyframe(id, fromMs - startMs, toMs - startMs) ?? noKeyframeAt(fromMs, label)
     const atMs = startMs + landedMs
-    context.playback?.seek(atMs)
+    showMoment(context, atMs)
     comp.selectClip(id)
     const summary =
       Math.abs(atMs - toMs) < 1

@@ -10,6 +10,7 @@ import { optionalBoolean, optionalNumber, optionalString, requireString } from '
 import { describeClip } from './describe'
 import { quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, keysOf, listOf, number, oneOf, record, text, withHints } from './schema'
+import { showMoment } from './stageTurns'
 import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 
 /** How a clip looks over its whole length, and how it gives way to the next. */
@@ -44,7 +45,7 @@ export const setTransition: ToolRecord = {
     comp.setTransition(id, { type: transition.key, durationMs })
     const clip = requireClip(context, id)
     revealClip(context, clip, { seek: false })
-    context.playback?.seek(clipEndMs(clip) - durationMs / 2) // the middle of the blend
+    showMoment(context, clipEndMs(clip) - durationMs / 2) // the middle of the blend
     return toolOk(`${transition.label} transition (${durationMs}ms) after ${quoted(label)}.`, {
       clip: describeClip(comp, id),
     })

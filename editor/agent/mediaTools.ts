@@ -1,10 +1,10 @@
 import { MIN_CLIP_MS } from '../model/limits'
 import { isAudioMime, isImageMime } from '../model/media'
 import { timecode } from '../model/time'
-import { probeMediaMetadata } from '../render/capture/probeMediaMetadata'
 import { currentEditorShell } from '../services/editorShell'
 import { FilesApi } from '../services/filesApi'
 import type { EditorClip, MediaItem } from '../model/types'
+import { mediaOfDeviceFile } from '../workspace/importing/foundMedia'
 import { lengthOnTimeline } from '../workspace/importing/placing'
 import { optionalNumber, optionalString, requireString } from './arguments'
 import { describeClip } from './describe'
@@ -114,16 +114,11 @@ export const addDeviceMedia: ToolRecord = {
         `The shell would not serve ${quoted(path)} — not a media file, or somewhere it does not read from.`,
       )
     }
-    const { id, name, url, mimeType } = file
-    const known = isImageMime(mimeType) ? null : await probeMediaMetadata(url, mimeType)
-    const label = optionalString(args, 'label') ?? name
-    const media = {
-      orgFileId: `local:${id}`,
-      srcUrl: url,
-      mimeType,
-      durationMs: known?.durationMs,
-      label,
-    }
+    const found = await mediaOfDeviceFile(file).catch(() =>
+      refuseTool(`${quoted(path)} can’t be read. It is damaged, or no video, sound or picture.`),
+    )
+    const label = optionalString(args, 'label') ?? file.name
+    const media = { ...found, label }
     const { clip, trackLabel } = addPart(context, args, media, {
       durationMs: optionalNumber(args, 'duration_ms'),
     })

@@ -1,6 +1,7 @@
 import type { CompositionStore } from '../model/store'
 import { timecode } from '../model/time'
 import type { EditorClip } from '../model/types'
+import { showMoment } from './stageTurns'
 import { refuseTool, type ToolContext } from './toolRecord'
 
 /** What tools need of the editor that is open. */
@@ -41,15 +42,16 @@ export function requireClip(context: ToolContext, clipId: string): EditorClip {
 
 /** Shows the person what a tool touched. */
 export function revealClip(
-  { comp, playback }: ToolContext,
+  context: ToolContext,
   clip: EditorClip | null,
   options: { seek?: boolean } = {},
 ): void {
+  const { comp } = context
   if (!comp || !clip) return
   comp.selectClip(clip.id)
-  if (options.seek === false || !playback) return
-  playback.pause()
-  playback.seek(clip.startMs + Math.min(200, clip.durationMs / 2))
+  if (options.seek === false) return
+  context.playback?.pause()
+  showMoment(context, clip.startMs + Math.min(200, clip.durationMs / 2))
 }
 
 export function projectTotals(context: ToolContext) {

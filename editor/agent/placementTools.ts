@@ -19,6 +19,7 @@ import { describeClip } from './describe'
 import { GRADIENT_SCHEMA, LAYER_EFFECTS_SCHEMA, mergeEffectsArg, readGradientArg } from './looks'
 import { quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, keysOf, number, oneOf, record, text, textOrNull, withHints, type Schema } from './schema'
+import { showMoment } from './stageTurns'
 import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 
 /** Where a clip stands on the frame, and how it moves there. */
@@ -215,7 +216,7 @@ export const setAnimatedProperty: ToolRecord = {
     if (Object.keys(values).length > 0) comp.setAnimatedProp(id, atMs, values, { record: true })
     if (framesEffects) setFrameEffects(comp, id, atMs, args.effects)
     if (easing) comp.setKeyframeEasing(id, Math.round(atMs - clip.startMs), easing)
-    context.playback?.seek(atMs)
+    showMoment(context, atMs)
     comp.selectClip(id)
     return toolOk(`Set ${names.join(', ')} on ${quoted(label)} at ${timecode(atMs)}.`, {
       clip: describeClip(comp, id),

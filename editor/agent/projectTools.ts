@@ -9,6 +9,7 @@ import { because } from './cloudReasons'
 import { describeClip, describeComposition, type CompositionView } from './describe'
 import {
   keepOpenProject,
+  openInTurn,
   OPENING_WITH_MEDIA_MS,
   saveOpenProject,
   waitForEditor,
@@ -151,13 +152,13 @@ export const createProject: ToolRecord = {
     const fps = optionalNumber(args, 'fps') ?? DEFAULT_FPS
     checkCanvas(width, height)
 
-    await waitForEditorClosed(context)
     const folderId = await rootFolder()
-    useEditorSession().openBlank({ projectName: name, width, height, fps, folderId })
-    await waitForEditor()
-    const comp = requireProject(context)
-    if (comp.composition.fps !== fps) comp.asOneStep(() => comp.setProjectFps(fps))
-    const { canvas, tracks } = describeComposition(comp, { clips: false })
+    await openInTurn(context, async () => {
+      await waitForEditorClosed(context)
+      useEditorSession().openBlank({ projectName: name, width, height, fps, folderId })
+      await waitForEditor(context)
+    })
+    const { canvas, tracks } = describeComposition(requireProject(context), { clips: false })
     return toolOk(
       `Created ${quoted(name)} — ${canvas.width}×${canvas.height} at ${canvas.fps}fps, empty timeline.`,
       { name, width: canvas.width, height: canvas.height, fps: canvas.fps, tracks },
@@ -185,7 +186,8 @@ export const openProjectTool: ToolRecord = {
   inputSchema: record({ project_id: text() }, ['project_id']),
   async run(args, context) {
     const orgId = requireWorkspace(context)
-    await replaceProject(orgId, requireString(args, 'project_id'), context)
+    const fileId = requireString(args, 'project_id')
+    await openInTurn(context, () => replaceProject(orgId, fileId, context))
     const view = describeComposition(requireProject(context))
     const { projectName, projectFileId } = useEditorSession()
     const summary = `Opened ${quoted(projectName.value)} — ${view.clipCount} clip(s), ${view.duration}.`
@@ -212,7 +214,7 @@ async function replaceProject(
   if (error) refuseTool(prefix + error)
   // One of another workspace comes without an id.
   if (projectFileId.value === fileId || restoredProject.value !== before)
-    return waitForEditor(OPENING_WITH_MEDIA_MS)
+    return waitForEditor(context, OPENING_WITH_MEDIA_MS)
   const holder = heldElsewhere.value?.fileId === fileId ? heldElsewhere.value.holder : null
   refuseTool(
     holder
@@ -233,6 +235,7 @@ export const saveProject: ToolRecord = {
     const { savedAt, saveError, projectName, projectFileId, uploadsInFlight } = useEditorSession()
     const before = savedAt.value
     await saveOpenProject(context)
+    requireProject(context) // or the session would tell of another one's save
     if (saveError.value) refuseTool(`The save failed — ${saveError.value}`)
     const wrote = savedAt.value !== before
     const name = quoted(projectName.value)
@@ -258,12 +261,13 @@ export const renameProject: ToolRecord = {
     const comp = requireProject(context)
     const name = requireString(args, 'name')
     const session = useEditorSession()
-    session.projectName.value = session.title.value = name
+    session.rename(name)
     const before = session.savedAt.value
     if (context.orgId) {
       const snapshot = comp.snapshotForSave()
       session.queueSave(context.orgId, () => snapshot)
       await session.flushSave(context.orgId)
+      requireProject(context)
     }
     if (session.saveError.value)
       refuseTool(`Renamed on screen, but the save failed — ${session.saveError.value}`)
@@ -361,7 +365,10 @@ export const duplicateProject: ToolRecord = {
 
     const warnings = missing.length > 0 ? [missingWarning(missing)] : []
     const opens = optionalBoolean(args, 'open') !== false
-    if (opens) await replaceProject(orgId, fileId, context, 'The copy was made but would not open: ')
+    if (opens) {
+      const prefix = 'The copy was made but would not open: '
+      await openInTurn(context, () => replaceProject(orgId, fileId, context, prefix))
+    }
     const summary = `Copied ${quoted(sourceName)} to ${quoted(name)}${opens ? ' and opened the copy' : ''}. The original is untouched.`
     return toolOk([summary, ...warnings].join(' '), {
       fileId,

@@ -106,6 +106,7 @@ export const stopRecording: ToolRecord = {
       return toolOk('Recording discarded.', { kept: false })
     }
     const orgId = requireWorkspace(context)
+    const folderPath = capturesFolderPath(context.comp ? useEditorSession().projectName.value : '')
     const take = await stopScreenRecording().catch((failure: Error) => {
       discardScreenRecording()
       return refuseTool(`${failure.message} Start it again.`)
@@ -115,7 +116,7 @@ export const stopRecording: ToolRecord = {
     const uploaded = await uploadOrgFile(orgId, file, {
       scope: 'org',
       category: 'document',
-      folderPath: capturesFolderPath(context.comp ? useEditorSession().projectName.value : ''),
+      folderPath,
     })
     if (!uploaded.success) {
       return refuseTool(

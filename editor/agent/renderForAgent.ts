@@ -1,19 +1,13 @@
-import { ASPECT_PRESETS } from '../model/aspects'
-import { usesDeviceFootage } from '../model/exportBlockers'
-import { even } from '../model/numbers'
+import { leftOutText, usesDeviceFootage } from '../model/exportBlockers'
 import type { CompositionStore } from '../model/store'
-import { copyOf } from '../model/store/copies'
-import type { EditorComposition } from '../model/types'
-import { carriedPictures } from '../render/cloud/carriedPictures'
-import { atOutputSize } from '../render/prepare/atOutputSize'
-import { cloudOverlayPatches } from '../render/prepare/cloudOverlayPatches'
-import { prepareRenderPlan } from '../render/prepare/prepareRenderPlan'
+import { followCloudRender } from '../host/cloudRenders/followCloudRender'
+import { CloudOrderError, orderCloudRender } from '../host/cloudRenders/orderCloudRender'
+import { exportOutputSize, type FrameSize } from '../host/export/exportSettings'
+import { filmOrder, type FilmOrder } from '../host/export/filmOrder'
+import { renderLocally } from '../host/export/localExport'
 import { currentEditorShell } from '../services/editorShell'
-import { messageOf } from '../services/messageOf'
-import { pause } from '../services/pause'
 import { VideoEditorApi } from '../services/videoEditorApi'
 import type { RenderJob } from '../services/videoEditorRecords'
-import { reasonOr } from './cloudReasons'
 
 export interface AgentRenderOptions {
   aspectKey?: string
@@ -27,14 +21,10 @@ export interface AgentRenderOptions {
   prefer?: string
 }
 
-interface Output {
-  width: number
-  height: number
-  fps: number
-}
-
-export type AgentRenderResult = Output &
-  (
+export type AgentRenderResult = FilmOrder['output'] & {
+  /** What the film is made without; empty when it has everything. */
+  leftOut: string
+} & (
     | { mode: 'local'; path: string; sizeBytes: number }
     | {
         mode: 'cloud'
@@ -46,122 +36,101 @@ export type AgentRenderResult = Output &
       }
   )
 
-const POLL_MS = 3000
 const PATIENCE_MS = 20 * 60 * 1000
-const MOST_LOST_POLLS = 60
 
 /** The canvas as it is, unless another shape or resolution is asked for. */
 export function exportSizeFor(
   { aspectKey, resolution }: Pick<AgentRenderOptions, 'aspectKey' | 'resolution'>,
   width: number,
   height: number,
-): { width: number; height: number } {
+): FrameSize {
   if (!aspectKey && !resolution) return { width, height }
-  const preset = ASPECT_PRESETS.find(({ key }) => key === (aspectKey ?? '16:9'))
-  const ratio = preset ? preset.width / preset.height : width / height
-  const shortSide = Number(resolution?.replace('p', '')) || 1080
-  return ratio >= 1
-    ? { width: even(shortSide * ratio), height: even(shortSide) }
-    : { width: even(shortSide), height: even(shortSide / ratio) }
+  const wanted = { aspectKey: aspectKey ?? '16:9', resolution: resolution ?? '1080p' }
+  return exportOutputSize(wanted, width / height)
 }
 
 /** Renders the timeline: on this machine where that is possible, else in the cloud. */
 export async function renderForAgent(
-  comp: CompositionStore,
+  { composition }: CompositionStore,
   orgId: string,
   options: AgentRenderOptions,
 ): Promise<AgentRenderResult> {
-  const composition = copyOf(comp.composition) // edits go on meanwhile
+  const { quality = 'balanced', excludeAudio = false, outputName = 'export' } = options
   const output = {
     ...exportSizeFor(options, composition.width, composition.height),
     fps: options.fps ?? (composition.fps || 30),
   }
+  const order = filmOrder(composition, output, { quality, excludeAudio, outputName })
+  const film = { ...output, leftOut: leftOutText(composition) }
   const reasons: string[] = []
   if (options.prefer !== 'cloud') {
-    const rendered = await renderHere(composition, orgId, output, options)
-    if ('path' in rendered) return { mode: 'local', ...output, ...rendered }
+    const rendered = await renderHere(order, orgId)
+    if ('path' in rendered) return { mode: 'local', ...film, ...rendered }
     reasons.push(...rendered.reasons)
   }
-  if (usesDeviceFootage(composition)) {
-    const refused = reasons.length > 0 ? ` — and the local renderer refused: ${reasons.join('; ')}` : ''
+  const refused = reasons.length > 0 ? ` — and the local renderer refused: ${reasons.join('; ')}` : ''
+  if (usesDeviceFootage(order.composition)) {
     throw new Error(
       `This project uses footage from this device, which cannot be sent to the cloud renderer${refused}. Add that media to the library, or remove the feature blocking the local render.`,
     )
   }
-  const job = await renderInCloud(comp.exportPayload(), composition, orgId, output, options)
-  return { mode: 'cloud', ...output, ...job, ...(reasons.length > 0 && { fellBackBecause: reasons }) }
+  const job = await renderInCloud(order, orgId, refused)
+  return { mode: 'cloud', ...film, ...job, ...(reasons.length > 0 && { fellBackBecause: reasons }) }
 }
 
 async function renderHere(
-  composition: EditorComposition,
+  order: FilmOrder,
   orgId: string,
-  output: Output,
-  options: AgentRenderOptions,
 ): Promise<{ path: string; sizeBytes: number } | { reasons: string[] }> {
-  const { capabilities, localRenderPlan } = currentEditorShell() ?? {}
-  if (!capabilities?.localRenderPlan || !localRenderPlan)
-    return { reasons: ['this build cannot render locally'] }
-  const { outputName = 'export', quality = 'balanced', excludeAudio = false } = options
-  const { plan, reasons } = await prepareRenderPlan(atOutputSize(composition, output), orgId, {
-    outputName,
-    quality,
-    excludeAudio,
-  })
-  if (!plan) return { reasons }
-  const rendered = await localRenderPlan(plan)
-  if (!rendered) throw new Error('The local render did not produce a file.')
-  return { path: rendered.path, sizeBytes: rendered.sizeBytes }
-}
-
-async function renderInCloud(
-  payload: object,
-  composition: EditorComposition,
-  orgId: string,
-  output: Output,
-  options: AgentRenderOptions,
-) {
-  const { quality = 'balanced', excludeAudio = false, outputName = null } = options
-  const pictures = await cloudOverlayPatches(composition, output.width, output.height)
-  const { data, error } = await VideoEditorApi.createRenderJob(orgId, {
-    payload: {
-      ...payload,
-      ...output,
-      quality,
-      excludeAudio,
-      extraAspects: (composition.extraAspects ?? []).filter(Boolean),
-      ...(await carriedPictures(orgId, pictures).catch(refusedPictures)),
-    },
-    tier: 'normal',
-    emailOnComplete: false,
-    projectName: outputName,
-  })
-  if (!data?.id) throw new Error(reasonOr(error, 'The renderer would not start this job.'))
-  return finishedJob(orgId, data.id)
-}
-
-function refusedPictures(failure: unknown): never {
-  throw new Error(
-    `The titles and shapes could not be uploaded for this render: ${messageOf(failure, 'unknown')}.`,
-  )
-}
-
-async function finishedJob(orgId: string, jobId: string) {
-  const deadline = Date.now() + PATIENCE_MS
-  let lostPolls = 0
-  while (Date.now() <= deadline) {
-    await pause(POLL_MS)
-    const { data: job, status } = await VideoEditorApi.getRenderJob(orgId, jobId)
-    lostPolls = status === 0 ? lostPolls + 1 : 0
-    if (lostPolls > MOST_LOST_POLLS) throw new Error(`Lost contact with the render (job ${jobId}).`)
-    if (job?.status === 'failed') throw new Error(job.errorMessage || 'The render failed.')
-    if (job?.status === 'canceled') throw new Error('The render was canceled from the queue.')
-    if (job?.status !== 'done' || !job.orgFileId) continue
-    const { orgFileId, streamPath = null, variants = null } = job
-    return { jobId, orgFileId, streamPath, variants }
+  const ended = currentEditorShell()?.capabilities.localRenderPlan
+    ? await renderLocally(order, orgId)
+    : { outcome: 'unavailable' as const }
+  switch (ended.outcome) {
+    case 'done':
+      return { path: ended.output.path, sizeBytes: ended.output.sizeBytes }
+    case 'refused':
+      return { reasons: ended.reasons }
+    case 'unavailable':
+      return { reasons: ['this build cannot render locally'] }
+    case 'failed':
+      throw new Error(ended.message)
+    case 'cancelled':
+      throw new Error('The local render did not produce a file.')
   }
-  throw new Error(
-    `The render is still running after 20 minutes (job ${jobId}). It carries on in the cloud and lands in the workspace library when it finishes.`,
-  )
+}
+
+async function renderInCloud(order: FilmOrder, orgId: string, refusedHere: string) {
+  const jobId = await orderCloudRender(orgId, order).catch((failure: unknown) => {
+    throw failure instanceof CloudOrderError ? new Error(orderText(failure, refusedHere)) : failure
+  })
+  if (!jobId) throw new Error('The renderer would not start this job.')
+  const deadline = Date.now() + PATIENCE_MS
+  const ended = await followCloudRender(orgId, jobId, { isWanted: () => Date.now() <= deadline })
+  switch (ended.end) {
+    case 'done': {
+      const { orgFileId, streamPath = null, variants = null } = ended.job
+      return { jobId, orgFileId, streamPath, variants }
+    }
+    case 'failed':
+      throw new Error(ended.message ?? 'The render failed.')
+    case 'cancelled':
+      throw new Error('The render was canceled from the queue.')
+    case 'lost':
+      throw new Error(`Lost contact with the render (job ${jobId}).`)
+    case 'left':
+      throw new Error(
+        `The render is still running after 20 minutes (job ${jobId}). It carries on in the cloud and lands in the workspace library when it finishes.`,
+      )
+  }
+}
+
+function orderText({ step, reason }: CloudOrderError, refusedHere: string): string {
+  if (step === 'drawing') return reason ?? 'The titles and shapes could not be drawn for this render.'
+  if (step === 'sending') {
+    return `The titles and shapes could not be uploaded for this render: ${reason}.`
+  }
+  const why = reason ?? 'The renderer would not start this job.'
+  return refusedHere ? `${why.replace(/\.$/, '')}${refusedHere}.` : why
 }
 
 /** Keeps a cloud render among the workspace's files. */

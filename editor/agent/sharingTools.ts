@@ -1,3 +1,4 @@
+import { postVideo } from '../services/postVideo'
 import { useEditorSession } from '../services/project/useEditorSession'
 import { VideoEditorApi } from '../services/videoEditorApi'
 import { optionalString, requireString } from './arguments'
@@ -99,7 +100,7 @@ export const publishVideo: ToolRecord = {
         'Refusing to publish without `confirm: true`. Show the user the account, title and description, and get an explicit yes first.',
       )
     }
-    const { data, error } = await VideoEditorApi.publish(orgId, {
+    const { data, error } = await postVideo(orgId, {
       orgFileId: requireString(args, 'org_file_id'),
       destinations: [
         {
@@ -111,6 +112,8 @@ export const publishVideo: ToolRecord = {
     })
     const results = data ?? []
     if (results.length === 0) refuseTool(reasonOr(error, 'The publish request returned nothing.'))
+    const unknown = results.find(({ isUnknown }) => isUnknown)
+    if (unknown) refuseTool(because('Nobody knows whether it was posted', unknown.error ?? null))
     const failed = results
       .filter(({ ok }) => !ok)
       .map(({ displayName, socialAccountId, error: reason }) =>

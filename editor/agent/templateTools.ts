@@ -1,6 +1,7 @@
 import { isImageMime } from '../model/media'
 import type { CompositionStore } from '../model/store'
 import { timecode } from '../model/time'
+import type { EditorComposition } from '../model/types'
 import { fieldsOf } from '../services/fieldsOf'
 import { startFromTemplate } from '../services/project/startFromTemplate'
 import { useEditorSession } from '../services/project/useEditorSession'
@@ -19,7 +20,8 @@ import {
   revealClip,
 } from './openProject'
 import { record, text } from './schema'
-import { refuseTool, toolOk, type ToolContext, type ToolRecord } from './toolRecord'
+import { showMoment } from './stageTurns'
+import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 import { clipFromWorkspaceFile, type WorkspaceClipSource } from './workspaceMedia'
 
 export const listTemplates: ToolRecord = {
@@ -91,12 +93,12 @@ export const applyTemplate: ToolRecord = {
       (await startFromTemplate(orgId, { templateId, fills, edit }).catch((error: Error) =>
         refuseTool(error.message),
       )) ?? refuseTool('Save this project first — a template is applied into a saved file.')
-    if (context.comp !== comp || session.projectFileId.value !== intoFileId) {
-      refuseTool('Another project was opened meanwhile, so the template was not applied.')
+    if (!context.hasLeft && session.projectFileId.value !== intoFileId) {
+      refuseTool('This project was saved as a copy meanwhile, so the template was not applied.')
     }
     comp.loadComposition(started.composition, started.mediaUrls)
     for (const item of shelfOfLoaded(comp)) context.addMedia(shelfMedia(item))
-    context.playback?.seek(0)
+    showMoment(context, 0)
     const openSlots = openSlotsOf(comp)
     const summary = openSlots.length
       ? `Template applied. ${openSlots.length} hole(s) left to fill — call \`fill_slot\` for each.`
@@ -192,10 +194,11 @@ export const inspectMedia: ToolRecord = {
   readOnly: true,
   async run(args, context) {
     const orgId = requireWorkspace(context)
+    const canvas = context.comp && { ...context.comp.composition }
     const { data, error } = await VideoEditorApi.probe(orgId, requireString(args, 'org_file_id'))
     if (!data) return refuseTool(because("Could not read that file's details", error))
     const { width, height, fps, durationMs = 0, hasAudio = false } = data
-    const notes = notesOn(data, context)
+    const notes = notesOn(data, canvas)
     const size = width && height ? `${width}×${height}, ` : ''
     const rate = fps ? `${fps}fps, ` : ''
     const summary = `${size}${rate}${timecode(durationMs)}, ${hasAudio ? 'with sound' : 'silent'}.`
@@ -211,10 +214,11 @@ export const inspectMedia: ToolRecord = {
   },
 }
 
+type Canvas = Pick<EditorComposition, 'width' | 'height' | 'fps'>
+
 /** What a file means for the project that is open. */
-function notesOn({ width, height, fps, hasAudio }: ProbeAnswer, { comp }: ToolContext): string[] {
-  if (!comp) return []
-  const canvas = comp.composition
+function notesOn({ width, height, fps, hasAudio }: ProbeAnswer, canvas: Canvas | null): string[] {
+  if (!canvas) return []
   return [
     width &&
       width < canvas.width &&

@@ -11,6 +11,7 @@ import {
 import { describeClip, describeComposition } from './describe'
 import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { listOf, number, oneOf, record, text } from './schema'
+import { showMoment, withStage } from './stageTurns'
 import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 import { requireTrack } from './tracks'
 
@@ -115,7 +116,7 @@ export const selectClips: ToolRecord = {
     const selection = stringsIn(args, 'clip_ids')
     comp.setSelection(selection)
     const first = comp.clipById(selection[0] ?? '')
-    if (first) context.playback?.seek(first.startMs)
+    if (first) showMoment(context, first.startMs)
     return toolOk(`Selected ${selection.length} clip(s).`, { selection })
   },
 }
@@ -126,13 +127,15 @@ export const seek: ToolRecord = {
   description:
     'Parks the preview at a moment: before `capture_frame`, to choose the frame, or to show the user where a change landed.',
   inputSchema: record({ at_ms: number() }, ['at_ms']),
-  run(args, context) {
+  async run(args, context) {
     requireProject(context)
     const playback =
       context.playback ?? refuseTool('The editor surface is not mounted, so there is no playhead.')
     const atMs = requireNumber(args, 'at_ms')
-    playback.pause()
-    playback.seek(atMs)
+    await withStage(async () => {
+      playback.pause()
+      playback.seek(atMs)
+    })
     const playheadMs = Math.round(playback.playheadMs.value)
     return toolOk(`Playhead at ${timecode(playheadMs)}.`, { playheadMs })
   },

@@ -15,8 +15,8 @@ export interface ToolRecord extends Omit<AgentTool, 'readOnly' | 'billed'> {
   /** Uses the workspace's metered services. */
   billed?: true
   /**
-   * Refuses by `refuseTool`. What it changes before its first wait is one undo step, and is taken back when it
-   * refuses; later changes belong into one `asOneStep` of their own.
+   * Refuses by `refuseTool`. A tool that never waits is one undo step, and is taken back when it refuses; one that
+   * waits makes its changes in one `asOneStep` of its own. Whatever others do meanwhile is theirs to undo.
    */
   run(args: ToolArguments, context: ToolContext): MayWait<AgentAnswer>
 }

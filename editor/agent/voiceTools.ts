@@ -1,11 +1,22 @@
+import { askForCleanVoice } from '../media-tools/voices/askForCleanVoice'
+import { EMPTY_VOICEOVER, requestVoiceover } from '../media-tools/voices/voiceoverRequests'
 import { isAudioMime, isWorkspaceFile } from '../model/media'
+import { speechDurationMs } from '../model/sound/speechLength'
+import type { CompositionStore } from '../model/store'
 import { timecode } from '../model/time'
+import type {
+  EditorClip,
+  VoiceBlock,
+  VoiceCastMember,
+  VoiceCleanup,
+  VoiceMode,
+  VoiceScriptLine,
+} from '../model/types'
 import { fieldsOf } from '../services/fieldsOf'
 import { VideoEditorApi } from '../services/videoEditorApi'
-import type { EditorClip, VoiceCleanup } from '../model/types'
-import type { CompositionStore } from '../model/store'
-import { lengthOnTimeline } from '../workspace/importing/placing'
+import type { GeneratedMedia } from '../services/videoEditorRecords'
 import { optionalNumber, optionalString, requireString } from './arguments'
+import { clipWithResult, refusedBecause } from './clipWithResult'
 import { reasonOr } from './cloudReasons'
 import { describeClip } from './describe'
 import {
@@ -17,10 +28,10 @@ import {
   revealClip,
 } from './openProject'
 import { listOf, number, oneOf, record, text } from './schema'
-import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
+import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
 import { resolveSoundTrack } from './tracks'
-import { playableUrlOf } from './workspaceMedia'
 
+const SHORTEST_BLOCK_MS = 1000
 const NARRATOR = { id: 'narrator', name: 'Narrator' }
 
 export const listVoices: ToolRecord = {
@@ -81,40 +92,38 @@ export const addVoiceover: ToolRecord = {
     const comp = requireProject(context)
     const orgId = requireWorkspace(context)
     const voiceId = requireString(args, 'voice_id')
-    const mode = optionalString(args, 'mode')
-    const label = optionalString(args, 'label') ?? 'Narration'
-    const { data, error } = await VideoEditorApi.generateVoiceover(orgId, {
-      cast: [
-        {
-          ...NARRATOR,
-          voiceId,
-          provider: voiceId.split(':')[0],
-          mode: mode ?? 'neutral',
-          speed: optionalNumber(args, 'speed') ?? 1,
-        },
-      ],
-      script: scriptFrom(args, mode),
-      label,
+    const mode = optionalString(args, 'mode') as VoiceMode | undefined
+    const cast: VoiceCastMember[] = [
+      {
+        ...NARRATOR,
+        voiceId,
+        voiceName: voiceId,
+        provider: voiceId.split(':')[0] ?? voiceId,
+        mode: mode ?? 'neutral',
+        speed: optionalNumber(args, 'speed') ?? 1,
+      },
+    ]
+    const before = comp.historyDepth
+    const block = placeVoiceBlock(context, args, { cast, script: scriptFrom(args, mode) })
+    const made = await requestVoiceover({ comp, clip: block, orgId, keepsOwnVoice: false }).catch(failure => {
+      comp.removeClip(block.id)
+      foldSteps(comp, before)
+      return refusedBecause(context, reason =>
+        reason === EMPTY_VOICEOVER ? 'The narration could not be generated.' : reason,
+      )(failure)
     })
-    if (!data?.orgFileId) return refuseTool(reasonOr(error, 'The narration could not be generated.'))
-    const { orgFileId, durationMs } = data
-    const { lines, mock } = data as typeof data & { lines?: unknown; mock?: boolean }
-    const srcUrl = (await playableUrlOf(orgId, data)) ?? ''
-
-    const clip = comp.asOneStep(() => {
-      const media = { orgFileId, srcUrl, mimeType: data.mimeType || 'audio/mp4', durationMs, label }
-      const atMs = optionalNumber(args, 'at_ms') ?? 0
-      const trackId = optionalString(args, 'track_id')
-      const track = resolveSoundTrack(context, trackId, atMs, lengthOnTimeline(media))
-      const { id } = comp.addFileClip(track.id, media, atMs)
-      context.addMedia(media)
-      revealClip(context, comp.clipById(id))
-      return requireClip(context, id)
-    })
-    const summary = `Narration recorded (${timecode(durationMs ?? clip.durationMs)}) and placed at ${timecode(clip.startMs)}.`
+    const clip = await clipWithResult(context, { clipId: block.id, kind: 'voiceover' })
+    foldSteps(comp, before)
+    revealClip(context, clip)
+    const { orgFileId, durationMs, lines, mock } = made as GeneratedMedia & {
+      lines?: unknown
+      mock?: boolean
+    }
+    const place = clip ? ` and placed at ${timecode(clip.startMs)}` : ''
+    const summary = `Narration recorded (${timecode(durationMs ?? block.durationMs)})${place}.`
     const note = mock ? ' NOTE: the server returned a placeholder, not real speech.' : ''
     return toolOk(summary + note, {
-      clip: describeClip(comp, clip.id),
+      clip: describeClip(comp, block.id),
       orgFileId,
       lines,
       ...projectTotals(context),
@@ -122,7 +131,33 @@ export const addVoiceover: ToolRecord = {
   },
 }
 
-function scriptFrom(args: ToolArguments, mode: string | undefined) {
+/** One undo takes back the block and what became of it, unless somebody edited meanwhile. */
+function foldSteps(comp: CompositionStore, before: number): void {
+  const { historyDepth: now } = comp
+  comp.coalesceHistory(now === before + 2 ? before : now)
+}
+
+/** The block that becomes the narration. It is about as long, so that it finds room where that will. */
+function placeVoiceBlock(
+  context: ToolContext,
+  args: ToolArguments,
+  voice: Pick<VoiceBlock, 'cast' | 'script'>,
+): EditorClip {
+  const comp = requireProject(context)
+  return comp.asOneStep(() => {
+    const atMs = optionalNumber(args, 'at_ms') ?? 0
+    const lastStartMs = Math.max(...voice.script.map(({ startMs = 0 }) => startMs))
+    const lengthMs = Math.max(speechDurationMs(voice.script, voice.cast), lastStartMs, SHORTEST_BLOCK_MS)
+    const track = resolveSoundTrack(context, optionalString(args, 'track_id'), atMs, lengthMs)
+    const { id } =
+      comp.addVoiceBlock(track.id, atMs, { lengthMs, label: optionalString(args, 'label') ?? 'Narration' }) ??
+      refuseTool('A narration can only go on an audio track.')
+    comp.setVoiceState(id, voice)
+    return requireClip(context, id)
+  })
+}
+
+function scriptFrom(args: ToolArguments, mode: VoiceMode | undefined): VoiceScriptLine[] {
   const { lines } = args
   if (!Array.isArray(lines)) return refuseTool('`lines` must be an array.')
   if (lines.length === 0) refuseTool('`lines` is empty — there is nothing to say.')
@@ -195,20 +230,11 @@ export const cleanUpVoice: ToolRecord = {
     const comp = requireProject(context)
     const orgId = requireWorkspace(context)
     const clip = requireClip(context, requireString(args, 'clip_id'))
-    const orgFileId = checkedVoice(comp, clip)
+    checkVoice(comp, clip)
     const strength = STRENGTHS.find(known => known === args.strength) ?? 'standard'
-    const { data, error } = await VideoEditorApi.voiceCleanup(orgId, {
-      orgFileId,
-      strength,
-      label: clip.label,
-    })
-    if (!data?.orgFileId) return refuseTool(reasonOr(error, 'The cleanup service returned nothing.'))
-    const srcUrl = await playableUrlOf(orgId, data)
-    comp.asOneStep(() => {
-      comp.applyVoiceCleanup(clip.id, { ...data, ...(srcUrl && { srcUrl }) })
-      revealClip(context, comp.clipById(clip.id))
-    })
-    const { noiseFloorBeforeDb: before, noiseFloorAfterDb: after } = data
+    const cleaned = await askForCleanVoice(orgId, clip, strength).catch(refusedBecause(context))
+    revealClip(context, await clipWithResult(context, { clipId: clip.id, kind: 'cleanup' }))
+    const { noiseFloorBeforeDb: before, noiseFloorAfterDb: after } = cleaned
     const isMeasured = typeof before === 'number' && typeof after === 'number'
     const drop = isMeasured ? ` Noise floor dropped ${Math.round(before - after)}dB.` : ''
     return toolOk(`Cleaned ${quoted(clip.label)} (${strength}).${drop}`, {
@@ -219,15 +245,14 @@ export const cleanUpVoice: ToolRecord = {
 }
 
 /** The cleaned file is sound alone: in the place of a film it would take the picture away. */
-function checkedVoice(comp: CompositionStore, clip: EditorClip): string {
+function checkVoice(comp: CompositionStore, clip: EditorClip): void {
   const { orgFileId, mimeType, trackId } = clip
   if (!orgFileId || !isWorkspaceFile(orgFileId)) {
-    return refuseTool('That clip has no workspace file behind it, so there is nothing to clean.')
+    refuseTool('That clip has no workspace file behind it, so there is nothing to clean.')
   }
   if (comp.trackKindOf(trackId) !== 'audio' && !isAudioMime(mimeType)) {
     refuseTool(
       `${quoted(clip.label)} is a video, and only sound can be cleaned. Call \`detach_audio\` first, then clean the audio clip.`,
     )
   }
-  return orgFileId
 }

@@ -86,7 +86,9 @@ export function useHomePrompt(library: ProjectLibrary) {
   function askDelete(entries: LibraryEntry[]) {
     if (entries.length === 0) return
     targets.value = entries
-    const bin = 'This goes to the bin in Tovu-Pella, not away forever.'
+    const bin = entries.some(({ isDraft }) => isDraft)
+      ? 'What is only on this device is deleted for good.'
+      : 'This goes to the bin in Tovu-Pella, not away forever.'
     const hasFolder = entries.some(entry => entry.kind === 'folder')
     const hint = hasFolder ? `Folders take everything inside them. ${bin}` : bin
     ask({ kind: 'delete', title: `Delete ${namesOf(entries)}?`, hint, confirm: 'Delete' })

@@ -71,6 +71,23 @@ const spanPairs = easings.flatMap((easing): Pair[] => {
   ]
 })
 
+const cutSpan = spanWith(
+  { easing: 'ease-in' },
+  { startMs: 0, durationMs: 1200, whole: { startMs: -900, durationMs: 2100 } },
+)
+const cutPairs: Pair[] = [
+  {
+    name: 'rest of an entrance',
+    expression: levels.rampLevelExpr(cutSpan, 't'),
+    page: ms => levels.rampLevel(cutSpan, ms),
+  },
+  {
+    name: 'rest of a lasting effect',
+    expression: `${levels.presenceLevelExpr(cutSpan, 't')}*${levels.fxClockExpr(cutSpan, 't')}`,
+    page: ms => (levels.presenceLevel(cutSpan, ms) * levels.fxClockMs(cutSpan, ms)) / 1000,
+  },
+]
+
 function keyframePair(name: string, keyframes: Keyframe[]): Pair {
   const read = (keyframe: Keyframe) => keyframe.xPct
   return {
@@ -113,6 +130,7 @@ const pool = spotlightCentreExpr('t', 1920, 1080, 800)
 
 const pairs: Pair[] = [
   ...spanPairs,
+  ...cutPairs,
   ...driftPairs,
   keyframePair('keyframes of every easing', mixedKeyframes),
   keyframePair('400 keyframes', longAnimation),
@@ -121,8 +139,8 @@ const pairs: Pair[] = [
 ]
 
 let rendered: number[][]
-beforeAll(() => {
-  rendered = evaluateInFfmpeg(
+beforeAll(async () => {
+  rendered = await evaluateInFfmpeg(
     pairs.map(pair => pair.expression),
     SECONDS,
   )

@@ -23,6 +23,12 @@ export function isAudioMime(mimeType: string | undefined): boolean {
   return mimeType?.startsWith('audio/') ?? false
 }
 
+/** The icon for a file of this type where its picture can't be shown. */
+export function mediaIcon(mimeType: string | undefined): string {
+  if (isAudioMime(mimeType)) return 'mdi-music-note'
+  return isImageMime(mimeType) ? 'mdi-image-outline' : 'mdi-filmstrip'
+}
+
 export function clipEndMs(clip: Pick<EditorClip, 'startMs' | 'durationMs'>): number {
   return clip.startMs + clip.durationMs
 }

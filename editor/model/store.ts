@@ -167,7 +167,11 @@ export interface CompositionStore {
   addFileClip(trackId: string, media: MediaItem, atMs?: number, part?: SourcePart): EditorClip
   addAiBlock(trackId: string, kind: 'video' | 'image', atMs?: number): EditorClip | null
   addAnimateBlock(trackId: string, atMs?: number, durationMs?: number): EditorClip | null
-  addVoiceBlock(trackId: string, atMs?: number): EditorClip | null
+  addVoiceBlock(
+    trackId: string,
+    atMs?: number,
+    options?: { lengthMs?: number; label?: string },
+  ): EditorClip | null
   addTextClip(presetKey: string, atMs: number, trackId?: string): EditorClip | null
   addShapeClip(presetKey: string, atMs: number, trackId?: string): EditorClip | null
   detachAudio(clipId: string): EditorClip | null

@@ -185,6 +185,8 @@ export interface FxSpan extends Easing {
   startMs: number
   durationMs: number
   params: Record<string, FxParamValue>
+  /** Where a cut left only a part of the effect: its own time, which reaches beyond the clip. */
+  whole?: { startMs: number; durationMs: number }
 }
 
 export type FxParamValue = number | string | boolean

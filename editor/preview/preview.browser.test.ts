@@ -168,6 +168,7 @@ test('what is missing or unknown to the browser says so, and can be chosen only 
     addVideo(comp, foreign, { startMs: 1000, durationMs: 1000, label: 'Old camera.avi' })
     const scan = { startMs: 2000, durationMs: 1000, label: 'scan.tiff', mimeType: 'image/tiff' }
     addVideo(comp, 'data:image/tiff,II', scan)
+    addVideo(comp, 'http://localhost:1/gone.mp4', { startMs: 3000, durationMs: 1000 })
     comp.markUnresolved(`file-${url}`, { fileName: 'holiday.mov', reason: 'missing' })
   }
   const onReplaceSource = vi.fn()
@@ -184,6 +185,11 @@ test('what is missing or unknown to the browser says so, and can be chosen only 
     editor.playback.seek(atMs)
     await vi.waitFor(() => expect(find(editor, 'epv-unplayable')?.textContent).toContain(name))
   }
+  // Nothing is said of a file that can't be found: it may be looked for just now.
+  editor.playback.seek(3500)
+  const hasFailed = () => [...editor.stage.querySelectorAll('video')].some(({ error }) => error)
+  await vi.waitFor(() => expect(hasFailed()).toBe(true))
+  await vi.waitFor(() => expect(find(editor, 'epv-unplayable')).toBeNull())
 
   const player = await stageWith(fill, { playerMode: true })
   await vi.waitFor(() => expect(find(player, 'epv-broken')?.tagName).toBe('DIV'))

@@ -70,6 +70,10 @@ export function usePreviewSync({ props, stage, stageSize }: Options) {
   // A seek takes its time, so it begins at once and not with the next frame.
   watch(playback.displayMs, () => !playback.playing.value && drawNow(), { flush: 'post' })
 
+  // Letters of another face are wider or narrower, so their lines break elsewhere.
+  document.fonts.addEventListener('loadingdone', drawNow)
+  onScopeDispose(() => document.fonts.removeEventListener('loadingdone', drawNow))
+
   /** Effects need a title's size, and get it before the title is painted for the first time. */
   function noteInkSize(clipId: string, size: Size | null) {
     if (size) inkSizes.set(clipId, size)

@@ -1,3 +1,5 @@
+import type { ClipSize } from './clipSize'
+
 /**
  * A picture that lies over the video for a while: a piece of text, a shape, or the shadows and glows of a
  * framed layer. FFmpeg draws none of these; the page does, before a render.
@@ -19,4 +21,9 @@ export interface OverlayPatch {
   /** From the clip's position to the picture's centre; tells where the picture goes when the clip moves. */
   dx: number
   dy: number
+  /**
+   * How large the clip is in this picture. Only for a clip that grows or shrinks, whose pictures are drawn at a few
+   * sizes and scaled to all others.
+   */
+  drawnSize?: ClipSize
 }

@@ -117,19 +117,26 @@ test('a session that ends over an open editor resumes in the same workspace', as
   auth.chooseOrg('work')
   Object.assign(answers, { 'GET /x': { status: 401 }, 'POST /auth/refresh': { status: 401 } })
   await ApiHandler.get('/x')
-  expect([auth.step.value, auth.reauth.value, auth.error.value]).toEqual(['signIn', { orgId: 'work' }, ''])
+  expect([auth.step.value, auth.reauth.value, auth.error.value]).toEqual([
+    'signIn',
+    { orgId: 'work', email: 'ada@example.org' },
+    '',
+  ])
   await auth.signIn('ada@example.org', 'pw')
   expect([auth.step.value, auth.reauth.value, auth.activeOrgId.value]).toEqual(['ready', null, 'work'])
 })
 
 test('signing out forgets the session, here and on the server', async () => {
-  const { auth, sent, storage, forgetLocalMedia } = await authPage(signedIn([home]))
+  const { auth, answers, sent, storage, forgetLocalMedia } = await authPage(signedIn([home]))
   await auth.signIn('ada@example.org', 'pw')
   await auth.signOut()
   expect([auth.step.value, auth.notice.value]).toEqual(['signIn', 'You have been signed out.'])
   expect(storage.get('tovu-mallo-session')).toBeNull()
   expect(forgetLocalMedia).toHaveBeenCalledOnce()
   await vi.waitFor(() => expect(sent('/auth/logout')).toEqual([{ refreshToken: 'refresh' }]))
+  answers['POST /auth/login'] = { status: 422 }
+  await auth.signIn('ada@example.org', 'wrong')
+  expect([auth.step.value, auth.notice.value]).toEqual(['signIn', ''])
 })
 
 test('a failed action shows the server’s sentence, else its own, and stays on its step', async () => {

@@ -9,6 +9,7 @@ import {
   type AuthFailure,
 } from './editorShell'
 import { forgetCachedProfile } from './cachedProfile'
+import { inTime } from './inTime'
 import { clearMediaCache } from './mediaCache'
 import { pause } from './pause'
 import { recaptchaToken } from './recaptcha'
@@ -61,6 +62,8 @@ export interface MfaChallenge {
 /** Present while the person signs in again over an open editor. */
 export interface ReauthMark {
   orgId: string | null
+  /** Whose session ended. */
+  email: string | null
 }
 
 interface SignUpForm {
@@ -260,6 +263,7 @@ async function findLocalOwner(): Promise<void> {
 
 const signInAsOwner = () =>
   act(async () => {
+    notice.value = ''
     const answer = await currentEditorShell()?.signInLocalOwner?.()
     if (answer) return adoptSignIn(answer)
     await findLocalOwner()
@@ -270,6 +274,7 @@ const signInAsOwner = () =>
 
 const signIn = (email: string, password: string) =>
   act(async () => {
+    notice.value = ''
     pendingEmail.value = email.trim()
     const body = await withCaptcha({ email: pendingEmail.value, password }, 'login')
     const answer = await asked<SignInAnswer>('/auth/login', body, 'Could not sign in.')
@@ -480,17 +485,26 @@ export function installSessionConnection(orgId: string): void {
 
 // ---- Leaving ----
 
+const lastWorkMs = 5000
+let lastWork = (): Promise<unknown> => Promise.resolve()
+
+/** What still needs the session when its person signs out. */
+export function beforeSignOut(work: () => Promise<unknown>): void {
+  lastWork = work
+}
+
 /** What the person chose on this device comes back when they do; a deleted account never does. */
 async function leave({ forGood = false } = {}): Promise<void> {
+  if (!forGood) await inTime(lastWork(), lastWorkMs)
   const token = await validAccessToken()
   const refreshToken = latestRefreshToken()
   if (token) void authRequest('/auth/logout', { refreshToken }, token)
-  clearSession()
   clearMediaCache().catch(() => undefined)
   resetStoragePrompt()
   currentEditorShell()
     ?.forgetLocalMedia?.(forGood ? undefined : user.value?.id)
     .catch(() => undefined)
+  clearSession()
   forgetPerson()
   forgetCachedProfile()
   void findLocalOwner()
@@ -504,18 +518,20 @@ async function leave({ forGood = false } = {}): Promise<void> {
 }
 
 /** Ends a session that the server no longer accepts. An open editor stays, with the sign-in laid over it. */
-export function expireSession(): void {
+export function expireSession(wasSignedOut = false): void {
   if (reauth.value || step.value === 'signIn') return
   const wasReady = step.value === 'ready'
   const orgId = activeOrgId.value ?? currentSessionOrgId()
   const person = user.value
   clearSession()
   forgetPerson()
-  if (wasReady) reauth.value = { orgId }
+  if (wasReady) reauth.value = { orgId, email: person?.email ?? null }
   error.value = wasReady ? '' : 'Your session expired. Please sign in again.'
   step.value = 'signIn'
   config.onSession?.(null)
-  if (currentEditorShell()?.localOwner) void letOwnerIn(person)
+  if (wasSignedOut)
+    void findLocalOwner() // by its person, in another window: nobody is let in by themselves
+  else if (currentEditorShell()?.localOwner) void letOwnerIn(person)
 }
 
 function forgetPerson(): void {

@@ -1,30 +1,25 @@
 import { useEditorAuth } from './accountSession'
 import { currentEditorShell } from './editorShell'
-import { isProjectFile } from './fileKinds'
-import { FilesApi, OrgScopeType } from './filesApi'
 import { editorStorage } from './storage'
+import { forgetResultsOf } from './project/awaitedResults'
 import { changeEntries, journalEntries } from './project/journal/uploadJournal'
-import { forgetVaultCopy } from './project/projectVault'
+import { forgetKeptProjectsOf } from './project/keptProjects'
 
 /** Lists that name the person's projects and files. */
 const listKeys = ['tovu-mallo-library-cache', 'tovu-mallo-unanswered-uploads-v1', 'tovu-upload-sessions-v1']
 
-/**
- * Finds what this device keeps for the signed-in person, while the cloud still answers them. Call the result once
- * their account is gone: it removes those copies.
- */
-export async function findAccountTraces(): Promise<() => Promise<void>> {
-  const workspaces = useEditorAuth().organizations.value.map(({ id }) => id)
-  const listings = await Promise.all(
-    workspaces.map(id => FilesApi.list(id, { scope: OrgScopeType.ORG, recursive: true })),
-  )
-  const projects = listings
-    .flatMap(({ data }) => data?.files ?? [])
-    .filter(({ displayName }) => isProjectFile(displayName))
+/** For the signed-in person. Call the answer once their account is gone: it removes what this device keeps of them. */
+export function findAccountTraces(): () => Promise<void> {
+  const { organizations, user } = useEditorAuth()
+  const workspaces = organizations.value.map(({ id }) => id)
+  const person = user.value?.email
   const isOwed = ({ orgId }: { orgId: string }) => workspaces.includes(orgId)
 
   return async () => {
-    for (const { id } of projects) await forgetVaultCopy(id)
+    if (person) {
+      await forgetKeptProjectsOf(person)
+      forgetResultsOf(person)
+    }
     for (const { relPath } of journalEntries().filter(isOwed))
       await currentEditorShell()
         ?.releaseStash?.(relPath)

@@ -159,9 +159,7 @@ interface LocalRenderCallbacks extends Pick<
   attachLocalRender(
     onEvent?: (event: RenderEvent) => void,
   ): Promise<LocalRenderOutput | { idle: true } | null>
-  resumePendingLocalRender(
-    onEvent?: (event: RenderEvent) => void,
-  ): Promise<Omit<LocalRenderOutput, 'variants'> | null>
+  resumePendingLocalRender(onEvent?: (event: RenderEvent) => void): Promise<LocalRenderOutput | null>
   pauseLocalRender(): void
   resumeLocalRender(): void
 }
@@ -206,6 +204,7 @@ export interface ProjectVault {
   unclean: DurabilityMethods['vaultUnclean']
   kept: DurabilityMethods['vaultKept']
   forget: DurabilityMethods['vaultForget']
+  trouble?: DurabilityMethods['vaultTrouble']
 }
 
 const shellKey: InjectionKey<EditorShell> = Symbol('editor shell')

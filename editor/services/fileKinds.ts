@@ -1,6 +1,8 @@
-const imageExtensions = new Set(['jpg', 'jpeg', 'png', 'gif', 'webp', 'svg', 'bmp', 'ico'])
-const videoExtensions = new Set(['mp4', 'mov', 'avi', 'mkv', 'webm'])
-const audioExtensions = new Set(['mp3', 'wav', 'ogg', 'flac', 'aac'])
+import { extensionsFor } from '../../media/formats'
+
+const imageExtensions = new Set(extensionsFor('browsed', 'image'))
+const videoExtensions = new Set(extensionsFor('browsed', 'video'))
+const audioExtensions = new Set(extensionsFor('browsed', 'audio'))
 
 // prettier-ignore
 export const CODE_FILE_EXTENSIONS: ReadonlySet<string> = new Set([

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { installEditorShell } from './editorShell'
 import { useFileOpener } from './fileOpener'
-import { useEditorSession } from './project/useEditorSession'
 
 const openProject = vi.fn(async () => null)
 const openForFile = vi.fn(async () => undefined)
@@ -41,13 +40,8 @@ test('projects open as projects, videos as files, anything else not at all', asy
 })
 
 test('a new video is filed where the person was', () => {
-  const { startNewVideo, setupOpen } = opener('org')
+  const { startNewVideo, setupOpen, setupPlace } = opener('org')
   startNewVideo({ folderId: 'f', scopeType: 'org' })
-  const { defaultFolderId, defaultScopeType, defaultScopeId } = useEditorSession()
-  expect([defaultFolderId, defaultScopeType, defaultScopeId].map(({ value }) => value)).toEqual([
-    'f',
-    'org',
-    null,
-  ])
+  expect(setupPlace.value).toEqual({ folderId: 'f', scopeType: 'org' })
   expect(setupOpen.value).toBe(true)
 })

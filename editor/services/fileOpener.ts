@@ -28,6 +28,7 @@ export function useFileOpener() {
   const { orgId } = useActiveOrg()
   /** Asks the host to show its "New video" dialog. */
   const setupOpen = useSharedState('tovu-ve-setup-open', () => false)
+  const setupPlace = useSharedState<FilingPlace>('tovu-ve-setup-place', () => ({}))
 
   /** Null, or why the file can't be opened. */
   async function openFileItem(item: FileItem, place: FilingPlace = {}): Promise<string | null> {
@@ -48,11 +49,15 @@ export function useFileOpener() {
   }
 
   function startNewVideo(place: FilingPlace = {}): void {
-    session.defaultFolderId.value = place.folderId ?? null
-    session.defaultScopeType.value = place.scopeType ?? null
-    session.defaultScopeId.value = place.scopeId ?? null
+    setupPlace.value = place
     setupOpen.value = true
   }
 
-  return { openFileItem, startNewVideo, setupOpen, filesChangedSignal: session.filesChangedSignal }
+  return {
+    openFileItem,
+    startNewVideo,
+    setupOpen,
+    setupPlace,
+    filesChangedSignal: session.filesChangedSignal,
+  }
 }

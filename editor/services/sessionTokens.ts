@@ -50,7 +50,7 @@ let generation = 0
 let runningRefresh: Promise<string | null> | null = null
 let failedAt = 0
 let timer: ReturnType<typeof setTimeout> | undefined
-const expiryListeners = new Set<() => void>()
+const expiryListeners = new Set<(wasSignedOut: boolean) => void>()
 
 export function configureTokenModule(config: { apiBase: string; storageKey?: string }): void {
   apiBase = withoutTrailingSlashes(config.apiBase)
@@ -107,16 +107,18 @@ export function latestRefreshToken(): string | null {
 
 /** Forgets this window's session; a stored one that another window has renewed since stays. */
 export function clearSession({ expired = false } = {}): void {
-  const isOurs = readStoredSession()?.refreshToken === tokens.refreshToken
+  const stored = readStoredSession()
+  const isOurs = stored?.refreshToken === tokens.refreshToken
   generation += 1
   runningRefresh = null
   clearTimeout(timer)
   tokens = signedOut()
   if (isOurs) persistSession()
-  if (expired) for (const listener of [...expiryListeners]) listener()
+  if (expired) for (const listener of [...expiryListeners]) listener(stored === null)
 }
 
-export function onSessionExpired(listener: () => void): () => void {
+/** The listener hears whether another window signed the person out. */
+export function onSessionExpired(listener: (wasSignedOut: boolean) => void): () => void {
   expiryListeners.add(listener)
   return () => void expiryListeners.delete(listener)
 }

@@ -71,7 +71,7 @@ export const VideoEditorApi = {
   forkProject: (
     org: string,
     fileId: string,
-    body: Pick<ProjectSave, 'projectName' | 'composition'>,
+    body: Pick<ProjectSave, 'composition'> & { projectName: string },
   ): Answer<CreatedProject> => post(org, apiPath`/video-projects/${fileId}/fork`, body),
 
   claimProjectLease: (
@@ -159,7 +159,7 @@ export const VideoEditorApi = {
   deleteTemplate: (org: string, templateId: string): Answer<unknown> =>
     remove(org, apiPath`/templates/${templateId}`),
 
-  lookFromPrompt: (org: string, body: { prompt: string }): Answer<LookAnswer> =>
+  lookFromPrompt: (org: string, body: { prompt: string; requestId?: string }): Answer<LookAnswer> =>
     post(org, '/look-from-prompt', body),
 
   /** One vector per text, in order. */

@@ -64,7 +64,8 @@ export interface CreatedProject {
 }
 
 export interface ProjectSave {
-  projectName: string
+  /** Absent when it was not changed here. */
+  projectName?: string
   composition: EditorComposition
   mediaRefs: MediaRef[]
   exportSettings?: ExportSettings
@@ -75,6 +76,7 @@ export interface ProjectSave {
 }
 
 export interface SavedProject {
+  projectName?: string
   contentHash?: string
   savedAt?: string
 }
@@ -101,6 +103,10 @@ export interface ProbeAnswer {
   fps?: number
   durationMs?: number
   hasAudio?: boolean
+  // Of a film; not every cloud looks at its colours.
+  alpha?: true
+  matrix?: 'bt601' | 'bt2020'
+  hdr?: 'pq' | 'hlg'
 }
 
 // ---- Export and render ----
@@ -146,6 +152,7 @@ export interface PublishRequest {
   destinations: PublishDestination[]
   /** A picture, the time of a frame, or both. */
   cover?: { dataBase64?: string; mimeType?: string; timestampMs?: number }
+  requestId?: string
 }
 
 export interface PublishResult {
@@ -191,6 +198,7 @@ export interface RenderJobRequest {
   tier: 'normal'
   emailOnComplete: boolean
   projectName: string | null
+  requestId?: string
 }
 
 /** Where the caller puts the overlay pictures before the job exists. */

@@ -107,7 +107,9 @@ test('clicks select, and never leave an undo step', async () => {
     (await page.press(id, { keys }).move(3)).release()
   await click('etl-clip-a')
   await click('etl-clip-b', { metaKey: true })
-  await click('etl-clip-c', { metaKey: true })
+  page.find('etl-clip-c').dispatchEvent(new PointerEvent('pointerenter'))
+  await nextTick()
+  await (await page.press('etl-clip-c', { part: '.esl-grip', keys: { metaKey: true } }).move(3)).release()
   expect(page.comp.selectedClipIds).toEqual(['a', 'b', 'c'])
   await click('etl-clip-b')
   expect(page.comp.selectedClipIds).toEqual(['b'])
@@ -370,6 +372,32 @@ test('a cut can be trimmed where something lies on it, and a click there opens t
     page.find(place).click()
   }
   expect(page.events.map(([name]) => name)).toEqual(['junction-click', 'junction-click'])
+})
+
+test('with the whole film in view, the clip and the cut at the pointer can still be taken hold of', async () => {
+  const many = Array.from({ length: 90 }, (_, i) => film(`c${i}`, i * 2000, 2000, { inMs: 1000 }))
+  const page = await timelineWith([...many, film('free', 60_000, 2000, { trackId: 'over', inMs: 1000 })])
+  page.timeline.fitZoom()
+  await nextTick()
+  expect(page.boxOf('etl-clip-c40')[2]).toBeLessThan(16)
+  expect(page.host.querySelector('.etl-trim, .etl-junction')).toBeNull()
+
+  const point = (id: string) => {
+    const clip = page.find(`etl-clip-${id}`)
+    const clientX = clip.getBoundingClientRect().left + 2
+    clip.dispatchEvent(new PointerEvent('pointerenter'))
+    clip.dispatchEvent(new PointerEvent('pointermove', { bubbles: true, clientX }))
+  }
+  for (const id of ['c40', 'free']) {
+    point(id)
+    await expect.poll(() => page.find(`etl-clip-${id}`).querySelector('.etl-trim--end')).not.toBeNull()
+    await (await page.press(`etl-clip-${id}`, { part: '.etl-trim--end' }).move(-8)).release()
+    expect(page.comp.clipById(id)?.durationMs).toBeLessThan(1500)
+    page.comp.undo()
+  }
+  point('c40')
+  await vi.waitFor(() => page.find('etl-junction-c39').click())
+  expect(page.events).toEqual([['junction-click', expect.objectContaining({ id: 'c39' })]])
 })
 
 test('a start pulled back at the very beginning shows what comes of it', async () => {

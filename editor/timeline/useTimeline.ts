@@ -93,7 +93,11 @@ export function createTimeline(
     pressFadeHandle: (press: PointerEvent, clip: EditorClip, edge: 'in' | 'out') =>
       pressOrCut(press, clip, () => clips.pressFadeHandle(press, clip, edge)),
     pressSpeedLine: (press: PointerEvent, clip: EditorClip) =>
-      pressOrCut(press, clip, () => pressSpeedLine(press, clip)),
+      pressOrCut(press, clip, () => {
+        // These presses mean the clip, whatever of it lies under the pointer.
+        if (press.ctrlKey || press.metaKey) clips.pressClip(press, clip, isMac)
+        else pressSpeedLine(press, clip)
+      }),
   }
 }
 

@@ -5,26 +5,48 @@ import {
   agentBusy,
   agentEditorReady,
   agentToolContext,
+  ProjectLeftError,
   recordAgentActivity,
   registerEditorAgent,
   resetAgentState,
 } from './activeEditor'
 import { editorWith, fakeTimers } from './testing/openEditor'
 
-test('the newest editor is the open one, and a context follows it', () => {
+function open() {
+  const { comp, editor } = editorWith()
+  return { comp, close: registerEditorAgent({ comp, playback: editor.playback, stage: () => null }) }
+}
+
+test('the newest editor is the open one, and ends when it closes', () => {
+  const [first, second] = [open(), open()]
+  first.close()
+  agentToolContext('org').comp?.setProjectSize(300, 200)
+  expect([first.comp.composition.width, second.comp.composition.width]).toEqual([1920, 300])
+  second.close()
+  const { comp, orgId } = agentToolContext('org')
+  expect([agentEditorReady.value, comp, orgId]).toEqual([false, null, 'org'])
+})
+
+test('a call reaches only the project that it began with, until it follows another', () => {
+  const first = open()
   const context = agentToolContext('org')
-  const session = () => {
-    const { comp, editor } = editorWith()
-    return { comp, playback: editor.playback, stage: () => null }
-  }
-  const [first, second] = [session(), session()]
-  const closeFirst = registerEditorAgent(first)
-  expect(context.comp).toBe(first.comp)
-  const closeSecond = registerEditorAgent(second)
-  closeFirst()
-  expect(context.comp).toBe(second.comp)
-  closeSecond()
-  expect([agentEditorReady.value, context.comp, context.orgId]).toEqual([false, null, 'org'])
+  const kept = context.comp
+  const second = open()
+  const before = [first, second].map(({ comp }) => comp.snapshotForSave())
+  for (const reach of [
+    () => kept?.setProjectSize(300, 200),
+    () => kept && (kept.selectedClipId = null),
+    () => context.comp,
+    () => context.playback,
+    () => context.addMedia({ orgFileId: 'f', srcUrl: '', mimeType: 'video/mp4' }),
+  ])
+    expect(reach).toThrow(ProjectLeftError)
+  expect([first, second].map(({ comp }) => comp.snapshotForSave())).toEqual(before)
+
+  context.followOpenProject()
+  context.comp?.setProjectSize(300, 200)
+  expect(second.comp.composition.width).toBe(300)
+  expect(() => kept?.durationMs).toThrow(ProjectLeftError)
 })
 
 test('the last 40 actions are kept, and the assistant is busy until a while after them', async () => {

@@ -1,8 +1,8 @@
 import { computed, readonly, ref, shallowReadonly, shallowRef } from 'vue'
 import type { PlaybackClock } from '../model/playbackClock'
 import type { CompositionStore } from '../model/store'
-import { useEditorSession } from '../services/project/useEditorSession'
 import type { MediaItem } from '../model/types'
+import { useEditorSession } from '../services/project/useEditorSession'
 
 /** What an open editor lets the assistant's tools reach. */
 export interface EditorAgentSession {
@@ -14,13 +14,29 @@ export interface EditorAgentSession {
   addMedia?(item: MediaItem): void
 }
 
-/** What a tool is given. All but the workspace is looked up at each reading. */
+/**
+ * What a tool is given: the project that was open when its call began. Once that is closed, every reach for it
+ * throws a `ProjectLeftError`, also through a store that the tool has kept over a wait.
+ */
 export interface ToolContext {
   readonly comp: CompositionStore | null
   readonly playback: PlaybackClock | null
   readonly stageEl: HTMLElement | null
   addMedia(item: MediaItem): void
   readonly orgId: string | null
+  /** Whether the call's project has been closed since. */
+  readonly hasLeft: boolean
+  /** From here on the call is about the project that is open now. For tools that open one. */
+  followOpenProject(): void
+}
+
+/** A call has outlived its project. */
+export class ProjectLeftError extends Error {
+  constructor() {
+    super(
+      'The project that this was for has been closed, or another one opened, before it was done. The result was not put on any timeline. Call `get_editor_state` for what is open now.',
+    )
+  }
 }
 
 export interface AgentActivityEntry {
@@ -36,7 +52,12 @@ export interface AgentActivityEntry {
 export const AGENT_IDLE_MS = 2500
 const ENTRIES_KEPT = 40
 
-const current = shallowRef<EditorAgentSession | null>(null)
+interface OpenedSession extends EditorAgentSession {
+  /** The store as the editor itself uses it. */
+  ownStore: CompositionStore
+}
+
+const current = shallowRef<OpenedSession | null>(null)
 const activity = shallowRef<readonly AgentActivityEntry[]>([])
 const busy = ref(false)
 let lastId = 0
@@ -49,26 +70,58 @@ export const agentBusy = readonly(busy)
 
 /** Makes this the page's open editor. The answer ends that, unless another has taken its place since. */
 export function registerEditorAgent(session: EditorAgentSession): () => void {
-  current.value = session
+  const isOpen = () => current.value === opened
+  const opened: OpenedSession = {
+    ...session,
+    comp: storeWhile(isOpen, session.comp),
+    ownStore: session.comp,
+  }
+  current.value = opened
   return () => {
-    if (current.value === session) current.value = null
+    if (isOpen()) current.value = null
   }
 }
 
+/** The store itself, but only as long as its project is open. */
+function storeWhile(isOpen: () => boolean, store: CompositionStore): CompositionStore {
+  const reached = () => (isOpen() ? store : leftProject())
+  return new Proxy(store, {
+    get: (_, key) => Reflect.get(reached(), key) as unknown,
+    set: (_, key, value) => Reflect.set(reached(), key, value),
+  })
+}
+
+function leftProject(): never {
+  throw new ProjectLeftError()
+}
+
+/** For who goes on calling tools, and means the project that they began in. */
+export const isOpenStore = (store: CompositionStore) => current.value?.ownStore === store
+
 export function agentToolContext(orgId: string | null): ToolContext {
+  let session = current.value
+  const hasLeft = () => session !== null && session !== current.value
+  const reached = () => (hasLeft() ? leftProject() : session)
   return {
     orgId,
     /** Null also while the window only shows one side of a comparison. */
     get comp() {
-      return useEditorSession().readOnly.value ? null : (current.value?.comp ?? null)
+      const comp = reached()?.comp ?? null
+      return useEditorSession().readOnly.value ? null : comp
     },
     get playback() {
-      return current.value?.playback ?? null
+      return reached()?.playback ?? null
     },
     get stageEl() {
-      return current.value?.stage() ?? null
+      return reached()?.stage() ?? null
     },
-    addMedia: item => current.value?.addMedia?.(item),
+    addMedia: item => reached()?.addMedia?.(item),
+    get hasLeft() {
+      return hasLeft()
+    },
+    followOpenProject() {
+      session = current.value
+    },
   }
 }
 

@@ -66,10 +66,9 @@ export function useProjectLife(editor: EditorContext, life: Life) {
     if (!isOpen) return
     const firstFrame = life.onShown()
     if (isNew) changes.sendNow()
-    const isStillOpen = editor.projectMark()
     await firstFrame
-    if (!isStillOpen()) return
-    if (!isNew) void probeLocalSources(editor).then(() => isStillOpen() && health.listClipsInNeed())
+    if (!isOpen) return
+    if (!isNew) void probeLocalSources(editor).then(health.listClipsInNeed)
     void settleJournal()
   }
 
@@ -100,6 +99,10 @@ export function useProjectLife(editor: EditorContext, life: Life) {
     { immediate: true },
   )
   onScopeDispose(close)
+  watch(
+    () => props.savedAt,
+    () => (now.value = Date.now()), // the clock may have been set back
+  )
 
   return { now, sendChanged: changes.sendNow }
 }

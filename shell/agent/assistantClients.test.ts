@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../testing/temporary'
 import { AssistantClients } from './assistantClients'
-import { ClaudeCode } from './claudeCode'
+import { ClaudeCode, runnableAmong, startable } from './claudeCode'
 import { ClaudeDesktop } from './claudeDesktop'
 import { ConnectorScript, SCRIPT_FILE } from './connectorScript'
 
@@ -98,4 +98,13 @@ test('without its script the application offers no connection', async () => {
   expect((await clients.connectAgentClient('claude-desktop')).error).toContain('Reinstalling')
   expect(await clients.healAgentClients()).toMatchObject([{ outcome: 'unknown' }])
   expect((await clients.connectAgentClient('other')).error).toBe('Unknown client "other".')
+})
+
+test('on Windows the tool is found beside its script for other systems, and started as a batch file', () => {
+  const tool = 'C:\\My Tools\\claude.cmd'
+  expect(runnableAmong(`C:\\My Tools\\claude\r\n${tool}\r\n`)).toBe(tool)
+  expect(runnableAmong('C:\\My Tools\\claude\r\n')).toBeNull()
+  const [, args] = startable(tool, ['mcp', 'add', 'C:\\My App\\x.js'])
+  expect(args.at(-1)).toBe(`""${tool}" "mcp" "add" "C:\\My App\\x.js""`)
+  expect(startable('C:\\claude.exe', ['a'])).toEqual(['C:\\claude.exe', ['a'], {}])
 })

@@ -83,12 +83,28 @@ async function changed(work: Promise<string>): Promise<AgentConnection> {
 /** What the program wrote. Its own words are the reason when it fails. */
 function run(program: string, args: readonly string[], timeout: number): Promise<string> {
   return new Promise((done, fail) => {
-    execFile(program, args, { timeout, windowsHide: true }, (error, output, complaint) => {
+    const [file, words, options] = startable(program, args)
+    execFile(file, words, { ...options, timeout, windowsHide: true }, (error, output, complaint) => {
       if (error) fail(new Error(complaint.trim() || error.message))
       else done(output)
     })
   })
 }
+
+/** Windows runs its batch files, which npm makes for every tool, only through its command line. */
+export function startable(
+  program: string,
+  args: readonly string[],
+): [program: string, args: readonly string[], options: { windowsVerbatimArguments?: true }] {
+  if (!/\.(cmd|bat)$/i.test(program)) return [program, args, {}]
+  const line = [program, ...args].map(word => `"${word}"`).join(' ')
+  const shell = process.env.ComSpec || 'cmd.exe'
+  return [shell, ['/d', '/s', '/c', `"${line}"`], { windowsVerbatimArguments: true }]
+}
+
+/** Of the places that Windows finds: beside each batch file lies a script for other systems, without an ending. */
+export const runnableAmong = (places: string): string | null =>
+  places.split(/\r?\n/).find(place => /\.(exe|cmd|bat)$/i.test(place)) ?? null
 
 async function findClaudeCli(): Promise<string | null> {
   const home = homedir()
@@ -108,15 +124,7 @@ async function findClaudeCli(): Promise<string | null> {
   const known = places.find(existsSync)
   if (known) return known
   try {
-    if (isWindows) {
-      const found = await run('where', ['claude'], 5000)
-      return (
-        found
-          .split('\n')
-          .map(line => line.trim())
-          .find(Boolean) ?? null
-      )
-    }
+    if (isWindows) return runnableAmong(await run('where', ['claude'], 5000))
     // The login shell knows the path that the person's own terminal has.
     const found = await run(process.env.SHELL || '/bin/sh', ['-lc', 'command -v claude'], 8000)
     const last = found.trim().split('\n').at(-1)?.trim()

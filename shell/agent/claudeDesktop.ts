@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
+import { chmod, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { AgentClient, AgentConnection } from '../../bridge/agent'
+import { moveFile } from '../../media/moveFile'
 import { fieldsOf, isRecord, messageOf } from '../calls'
 import { writeDurably } from '../replaceFile'
 import {
@@ -108,7 +109,7 @@ export class ClaudeDesktop {
     try {
       await writeDurably(unfinished, text, 0o600)
       await chmod(unfinished, mode).catch(() => {})
-      await rename(unfinished, path)
+      await moveFile(unfinished, path)
     } catch (error) {
       await rm(unfinished, { force: true })
       throw error

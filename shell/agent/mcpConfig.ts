@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { moveFile } from '../../media/moveFile'
 import { isRecord } from '../calls'
 import { writeDurably } from '../replaceFile'
 
@@ -27,7 +28,7 @@ export function writeMcpConfig(patch: Record<string, unknown>, path = MCP_CONFIG
     const unfinished = `${path}.${randomUUID()}`
     try {
       await writeDurably(unfinished, JSON.stringify(config, null, 2), 0o600)
-      await rename(unfinished, path)
+      await moveFile(unfinished, path)
     } catch (error) {
       await rm(unfinished, { force: true })
       throw error

@@ -1,28 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { copyFile, mkdir, open, realpath, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, open, realpath, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import type { SaveOutputRequest } from '../../bridge/agent'
+import { extensionsFor } from '../../media/formats'
+import { moveFile } from '../../media/moveFile'
 import { fieldsOf } from '../calls'
 
-const MEDIA_EXTENSIONS = [
-  '.mp4',
-  '.mov',
-  '.webm',
-  '.m4v',
-  '.mkv',
-  '.gif',
-  '.png',
-  '.jpg',
-  '.jpeg',
-  '.mp3',
-  '.wav',
-  '.m4a',
-]
+const MEDIA_EXTENSIONS = extensionsFor('written').map(extension => `.${extension}`)
 
 /** Its message tells the assistant why nothing was written. */
 export class OutputRefused extends Error {}
@@ -98,7 +87,7 @@ export async function saveOutput(
     else await download(String(url), fieldsOf(headers) as Record<string, string>, unfinished)
     const file = await open(unfinished, 'r+')
     await file.sync().finally(() => file.close())
-    await rename(unfinished, place)
+    await moveFile(unfinished, place)
   } catch (error) {
     await rm(unfinished, { force: true })
     throw error

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { createWriteStream, existsSync, statSync } from 'node:fs'
-import { chmod, mkdir, rename, rm } from 'node:fs/promises'
+import { chmod, mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { runFfmpeg } from '../../media/startFfmpeg'
+import { ffmpegVersion } from '../../media/ffmpegVersion'
+import { moveFile } from '../../media/moveFile'
 import { findOnPath, isExecutable } from '../../platform/findBrowser'
 import { messageOf } from '../calls'
 import type { RenderDeps } from './deps'
@@ -125,7 +126,7 @@ export class FfmpegFinder {
       throw new Error('The downloaded renderer did not match its expected checksum, so it was discarded.')
     }
     if (process.platform !== 'win32') await chmod(part, 0o755)
-    await rename(part, path)
+    await moveFile(part, path)
     onProgress(100, received, total)
     return path
   }
@@ -134,21 +135,13 @@ export class FfmpegFinder {
 /** The filter library of FFmpeg 5.1: versions built from its sources have no other number. */
 const leastFilters = { major: 8, minor: 44 }
 
-const recentEnough = new Set<string>()
-
 async function refuseOld(ffmpeg: string): Promise<void> {
-  if (recentEnough.has(ffmpeg)) return
-  const { isDone, output } = await runFfmpeg(ffmpeg, { inputs: [], output: ['-version'] })
-  if (!isDone) throw new Error(`FFmpeg can’t be started from ${ffmpeg}`)
-  const said = output.toString()
-  const [, major = Infinity, minor = 0] = /libavfilter\s+(\d+)\.\s*(\d+)/.exec(said)?.map(Number) ?? []
-  if (major > leastFilters.major || (major === leastFilters.major && minor >= leastFilters.minor)) {
-    recentEnough.add(ffmpeg)
-    return
-  }
-  const version = /^ffmpeg version (\S+)/.exec(said)?.[1] ?? ''
+  const version = await ffmpegVersion(ffmpeg)
+  if (!version) throw new Error(`FFmpeg can’t be started from ${ffmpeg}`)
+  const { major, minor } = version.filters
+  if (major > leastFilters.major || (major === leastFilters.major && minor >= leastFilters.minor)) return
   throw new Error(
-    `FFmpeg ${version} is too old for exports. Install version 5.1 or newer, then export again.`,
+    `FFmpeg ${version.name} is too old for exports. Install version 5.1 or newer, then export again.`,
   )
 }
 

@@ -40,7 +40,8 @@ export function stepInputs(
     const options = [
       ...(seekS > 0.0005 ? ['-ss', seekS.toFixed(3)] : []),
       ...length,
-      ...(soundOnly ? ['-vn'] : []),
+      // A film whose pictures change their size would start the whole graph anew, with all that other inputs gave.
+      ...(soundOnly ? ['-vn'] : ['-reinit_filter', '0']),
       ...(animated ? ['-ignore_loop', '0'] : []),
       ...(decoder ? ['-c:v', decoder] : []),
     ]

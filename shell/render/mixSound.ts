@@ -1,10 +1,11 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RenderAudioGraph } from '../../bridge/renderPlan'
+import { graphFromFile } from '../../media/ffmpegVersion'
 import type { FfmpegCommand } from '../../media/startFfmpeg'
 import { materialiseLuts } from './colourTables'
-import { persevere } from './failurePolicy'
-import { filesOf, silenceSubstitution, stepInputs } from './inputs'
+import { silenceSubstitution, stepInputs } from './inputs'
+import { persevereWith } from './nameTheClip'
 import { hasLength } from './probe'
 import { runFf } from './runFf'
 import { putInPlace, soundCodec, soundName, unfinished, type Workshop } from './workshop'
@@ -18,7 +19,7 @@ export async function mixSound(shop: Workshop, onShare: (share: number) => void)
   if (manifest.audioDone && (await hasLength(ffmpeg, join(job.dir, soundName(plan)), durationMs / 1000)))
     return
 
-  await persevere(job, filesOf(manifest.sourcePaths, audio.inputs), async () => {
+  await persevereWith(shop, audio.inputs, 'sound', async () => {
     const { inputs, output } = await soundStep(shop, audio)
     const command = { inputs, output: [...output, '-vn', unfinished(job, soundName(plan))] }
     await runFf(job, ffmpeg, command, us => onShare(Math.min(1, us / 1000 / durationMs)))
@@ -31,7 +32,7 @@ export async function mixSound(shop: Workshop, onShare: (share: number) => void)
 
 /** What FFmpeg needs to make the sound, after a number of other inputs. */
 export async function soundStep(
-  { job, streams }: Workshop,
+  { job, ffmpeg, streams }: Workshop,
   audio: RenderAudioGraph,
   inputsBefore = 0,
 ): Promise<Pick<FfmpegCommand, 'inputs' | 'output'>> {
@@ -51,7 +52,8 @@ export async function soundStep(
   return {
     inputs: [...stepInputs(plan, manifest.sourcePaths, audio.inputs, true), ...silences],
     output: [
-      ...['-filter_complex_script', 'audio.graph', '-map', audio.out, ...codec.args],
+      ...(await graphFromFile(ffmpeg, 'audio.graph')),
+      ...['-map', audio.out, ...codec.args],
       ...(hasBitrate ? ['-b:a', String(plan.audioBitrate)] : []),
     ],
   }

@@ -1,12 +1,14 @@
 import { availableParallelism } from 'node:os'
+import { factsIn, type MediaFacts } from '../../media/mediaFacts'
 import { runFfmpeg } from '../../media/startFfmpeg'
+
+export const probeFacts = async (ffmpeg: string, file: string): Promise<MediaFacts | null> =>
+  factsIn(await describe(ffmpeg, file))
 
 /** Length in seconds; null when the file has none, or can't be read. */
 export async function probeDurationS(ffmpeg: string, file: string): Promise<number | null> {
-  const found = /Duration:\s*(\d+):(\d+):(\d+)\.(\d+)/.exec(await describe(ffmpeg, file))
-  if (!found) return null
-  const [hours = 0, minutes = 0, seconds = 0, hundredths = 0] = found.slice(1).map(Number)
-  return hours * 3600 + minutes * 60 + seconds + hundredths / 100
+  const durationMs = (await probeFacts(ffmpeg, file))?.durationMs
+  return durationMs == null ? null : durationMs / 1000
 }
 
 /** Whether a file is whole: a truncated one does not know its length, or is too short. */
@@ -58,9 +60,9 @@ export class StreamFinder {
 const filesAtOnce = 3
 
 function streamsOf(said: string, input: number): MediaStreams {
-  const has = (kind: string) => new RegExp(`Stream #${input}:\\d+.*: ${kind}:`, 'i').test(said)
-  const videoCodec = new RegExp(`Stream #${input}:\\d+.*: Video: (\\w+)`).exec(said)?.[1] ?? ''
-  return { hasPicture: has('Video'), hasSound: has('Audio'), videoCodec }
+  const facts = factsIn(said, input)
+  const { picture, hasSound = false } = facts ?? {}
+  return { hasPicture: Boolean(picture), hasSound, videoCodec: picture?.codec ?? '' }
 }
 
 /** What FFmpeg says about files; it "fails" for want of an output. */

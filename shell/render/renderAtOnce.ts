@@ -1,9 +1,8 @@
 import type { RenderPlan } from '../../bridge/renderPlan'
-import { persevere } from './failurePolicy'
-import { filesOf } from './inputs'
 import { fastStart } from './joinTimeline'
 import { variantWork } from './makeVariants'
 import { soundStep } from './mixSound'
+import { persevereWith } from './nameTheClip'
 import { Pace } from './pace'
 import { checkFrames, pictureStep } from './renderPicture'
 import { runFf } from './runFf'
@@ -29,7 +28,7 @@ export function isMadeAtOnce({ chunks, audio }: RenderPlan): boolean {
 /** Renders picture and sound into one file. */
 export function renderAtOnce(shop: Workshop): Promise<string> {
   const { job, ffmpeg } = shop
-  const { manifest, plan } = job
+  const { plan } = job
   const { audio, chunks, container = 'mp4' } = plan
   const [chunk] = chunks
   if (!chunk) throw new Error('a film without a picture')
@@ -40,8 +39,8 @@ export function renderAtOnce(shop: Workshop): Promise<string> {
     const percent = 8 + (frames / chunk.frames) * 84
     job.report(percent, 'Rendering picture and sound', pace.advanceTo(frames))
   }
-  const files = filesOf(manifest.sourcePaths, [...chunk.inputs, ...(audio?.inputs ?? [])])
-  return persevere(job, files, async () => {
+  const clips = [...chunk.inputs, ...(audio?.inputs ?? [])]
+  return persevereWith(shop, clips, 'video', async () => {
     const picture = await pictureStep(shop, chunk, 0)
     const sound = audio && (await soundStep(shop, audio, picture.inputs.length))
     const inputs = [...picture.inputs, ...(sound?.inputs ?? [])]

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -11,6 +11,7 @@ import type { RenderPlan } from '../../bridge/renderPlan'
 import { bundle } from '../testing/bundle'
 import { persist } from './manifest'
 import { ffmpeg, frameColours, loudSpans, makeClip, probe } from './testing/media'
+import { newFfmpeg } from './testing/newFfmpeg'
 import { jobsIn, listener, planOf, type Cut } from './testing/plans'
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
@@ -77,6 +78,18 @@ test.each([
   const percents = events.map(event => ('percent' in event ? event.percent : NaN))
   expect(percents).toEqual(percents.toSorted((a, b) => a - b))
   expect(events.at(-1)).toMatchObject({ type: 'progress', percent: 100, stage: 'Finished' })
+})
+
+test.each([
+  { made: 'in parts', chunks: cuts },
+  { made: 'at once', chunks: [cuts.flat()] },
+])('an FFmpeg that has dropped its old options makes the same film $made', async ({ chunks }) => {
+  const folder = await newFolder()
+  const jobs = jobsIn(folder, clips, await newFfmpeg(folder))
+  const extraAspects = [{ key: '1:1' as const, width: 90, height: 90 }]
+  const result = await jobs.runLocalRenderPlan(planOf(chunks, { extraAspects }))
+  expect(result?.missingVariants).toBeUndefined()
+  await expectCuts(result?.path ?? '')
 })
 
 describe('outputs', () => {
@@ -274,9 +287,24 @@ describe('trouble', () => {
     const plan = planOf(cuts)
     for (const chunk of plan.chunks) chunk.filterComplex = '[0:v]scale=nonsense[vout]'
     const { events, hear } = listener()
-    await expect(jobs.runLocalRenderPlan(plan, hear)).rejects.toThrow('could not make a part of the video')
+    await expect(jobs.runLocalRenderPlan(plan, hear)).rejects.toThrow(
+      /could not make the picture of “\w+”, “blue”/,
+    )
     expect(events.at(-1)).toMatchObject({ type: 'failed', code: 'ffmpeg-failed' })
     expect(await jobs.pendingLocalRenderPlan()).toBeNull()
+  })
+
+  test.each([
+    { made: 'in parts', chunks: cuts },
+    { made: 'at once', chunks: [cuts.flat()] },
+  ])('a clip that can not be decoded is named by a film made $made', async ({ chunks }) => {
+    const folder = await newFolder()
+    const film = await readFile(clips.blue ?? '')
+    film.write('none', film.lastIndexOf('avc1')) // as a camera maker's own codec would look
+    const blue = join(folder, 'blue.mp4')
+    await writeFile(blue, film)
+    const run = jobsIn(folder, { ...clips, blue }).runLocalRenderPlan(planOf(chunks))
+    await expect(run).rejects.toThrow('“blue” can’t be read to its end. Replace or remove it')
   })
 })
 

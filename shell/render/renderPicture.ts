@@ -1,12 +1,14 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { graphFromFile } from '../../media/ffmpegVersion'
 import type { FfmpegCommand } from '../../media/startFfmpeg'
 import type { RenderChunk } from '../../bridge/renderPlan'
 import { videoCodecArgs } from './codecs'
 import { materialiseLuts } from './colourTables'
-import { persevere, waitForFiles, waitForSpace } from './failurePolicy'
+import { waitForFiles, waitForSpace } from './failurePolicy'
 import { filesOf, stepInputs, withAlphaDecoders } from './inputs'
 import { variantWork } from './makeVariants'
+import { persevereWith } from './nameTheClip'
 import { Pace } from './pace'
 import { hasLength } from './probe'
 import { runFf, StepFailure } from './runFf'
@@ -61,7 +63,7 @@ async function makeChunk(
   const { manifest, plan } = job
   const chunk = plan.chunks[index]
   if (!chunk) return
-  await persevere(job, filesOf(manifest.sourcePaths, chunk.inputs), async () => {
+  await persevereWith(shop, chunk.inputs, 'picture', async () => {
     await renderChunk(shop, chunk, index, lanes, frames => report(index, frames))
     manifest.chunksDone[index] = true
     await job.save()
@@ -92,7 +94,7 @@ async function renderChunk(
 
 /** What FFmpeg needs to make a chunk's picture, once there is room for it and all its sources are there. */
 export async function pictureStep(
-  { job, streams, videoEncoder }: Workshop,
+  { job, ffmpeg, streams, videoEncoder }: Workshop,
   chunk: RenderChunk,
   index: number,
 ): Promise<Pick<FfmpegCommand, 'inputs' | 'output'>> {
@@ -106,7 +108,8 @@ export async function pictureStep(
   await writeFile(join(job.dir, graph), await materialiseLuts(plan.luts, chunk.filterComplex, job.dir))
   const readable = await withAlphaDecoders(streams, manifest.sourcePaths, chunk.inputs)
   const output = [
-    ...['-filter_complex_script', graph, '-map', chunk.out],
+    ...(await graphFromFile(ffmpeg, graph)),
+    ...['-map', chunk.out],
     ...videoCodecArgs(container, videoBitrate, videoEncoder),
   ]
   return { inputs: stepInputs(plan, manifest.sourcePaths, readable), output }

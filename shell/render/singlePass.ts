@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pipeline } from 'node:stream/promises'
+import { graphFromFile } from '../../media/ffmpegVersion'
 import { type FfmpegCommand, startFfmpeg } from '../../media/startFfmpeg'
 import type { LocalRenderInput, LocalRenderJob } from '../../bridge/localRender'
 import { fieldsOf, messageOf } from '../calls'
@@ -82,7 +83,8 @@ export class SinglePassRender {
     const path = join(folder, `${safeName(job.outputName)}.mp4`)
     const { width, height, fps, map } = job
     const output = [
-      ...['-filter_complex_script', 'graph.txt', '-map', map.video],
+      ...(await graphFromFile(ffmpeg, 'graph.txt')),
+      ...['-map', map.video],
       ...(map.audio ? ['-map', map.audio] : []),
       ...videoCodecArgs('mp4', job.videoBitrate, await h264Encoder(ffmpeg)),
       ...['-r', String(fps), '-s', `${width}x${height}`, '-movflags', '+faststart'],

@@ -1,8 +1,9 @@
 import { createWriteStream, existsSync } from 'node:fs'
-import { rename, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { RenderPlan, RenderSource } from '../../bridge/renderPlan'
+import { moveFile } from '../../media/moveFile'
 import { messageOf } from '../calls'
 import { isDiskFull } from '../dataFolder'
 import type { ActiveRender } from './activeRender'
@@ -71,8 +72,8 @@ export async function fetchSources(
     const fetched = await sourceFile(job, source, index, headers[index], pathForGrant)
     const { ffmpeg } = streams
     const readable = await normaliseHeicSource(fetched, job.dir, index, ffmpeg)
-    const usable =
-      readable && repeated.has(index) ? await repeatableStill(readable, job.dir, index, ffmpeg) : readable
+    if (!readable) throw unopenedPhoto(source.label)
+    const usable = repeated.has(index) ? await repeatableStill(readable, job.dir, index, ffmpeg) : readable
     if (!usable) throw unreadable(source.label)
     sourcePaths[index] = usable
   }
@@ -97,6 +98,13 @@ async function refuseUnreadable(job: ActiveRender, streams: StreamFinder): Promi
 
 const unreadable = (label: string) =>
   new Error(`“${label}” can’t be read. It is damaged, or no video, sound or picture: replace or remove it.`)
+
+const unopenedPhoto = (label: string) => {
+  const install = process.platform === 'linux' ? ', or install libheif-examples' : ''
+  return new Error(
+    `“${label}” is a HEIC photo, which nothing on this computer opens. Save it as JPEG${install}.`,
+  )
+}
 
 async function sourceFile(
   job: ActiveRender,
@@ -161,7 +169,7 @@ async function download(
       const { body } = await request(url, { headers, signal: job.stopped }, label)
       if (!body) throw new Error('fetch failed (no content)')
       await pipeline(body, createWriteStream(`${path}.part`))
-      return await rename(`${path}.part`, path)
+      return await moveFile(`${path}.part`, path)
     } catch (error) {
       job.throwIfStopped()
       if (error instanceof Refused) throw error

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { copyFile, open, rename, rm } from 'node:fs/promises'
+import { copyFile, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { convertPicture } from '../convertPicture'
-import { runProgram } from '../runProgram'
+import { moveFile } from '../../media/moveFile'
+import { decodePhoto, firstPicture } from '../../media/photos'
 
 const heifBrands = ['heic', 'heix', 'heim', 'heis', 'hevc', 'hevx', 'mif1', 'msf1']
 
@@ -25,14 +25,7 @@ export async function normaliseHeicSource(
 ): Promise<string | null> {
   const head = await firstBytes(file).catch(() => '')
   if (head.slice(4, 8) !== 'ftyp' || !heifBrands.includes(head.slice(8, 12))) return file
-  return asPng(join(folder, `src-${index}-heic.png`), [
-    // Such a photo is a grid of tiles: newer versions put it together, older ones need a helper.
-    png => firstPicture(ffmpeg, file, png, ['-filter_complex', '[0:g:0]null[o]', '-map', '[o]']),
-    png => runProgram('heif-convert', [file, png]),
-    png => runProgram('magick', [`heic:${file}`, png]),
-    png => runProgram('convert', [`heic:${file}`, png]),
-    png => firstPicture(ffmpeg, file, png),
-  ])
+  return asPng(join(folder, `src-${index}-heic.png`), png => decodePhoto(ffmpeg, file, png))
 }
 
 /**
@@ -52,23 +45,17 @@ export async function repeatableStill(
   try {
     if (!file.startsWith(folder)) await copyFile(file, copy)
     const input = existsSync(copy) ? copy : file
-    return await asPng(join(folder, `src-${index}-still.png`), [png => firstPicture(ffmpeg, input, png)])
+    return await asPng(join(folder, `src-${index}-still.png`), png => firstPicture(ffmpeg, input, png))
   } finally {
     await rm(copy, { force: true })
   }
 }
 
-const firstPicture = (ffmpeg: string, file: string, png: string, tiles: string[] = []) =>
-  convertPicture(ffmpeg, file, [...tiles, '-frames:v', '1', '-update', '1', png])
-
-/** Tries one way after the other until one has written the picture; null when none could. */
-async function asPng(png: string, ways: ((png: string) => Promise<boolean>)[]): Promise<string | null> {
+/** A PNG that is there only when it is whole; null when it could not be made. */
+async function asPng(png: string, make: (png: string) => Promise<boolean>): Promise<string | null> {
   if (existsSync(png)) return png
   const unfinished = png.replace(/\.png$/, '.part.png')
-  for (const make of ways) {
-    if (!(await make(unfinished)) || !existsSync(unfinished)) continue
-    await rename(unfinished, png)
-    return png
-  }
-  return null
+  if (!(await make(unfinished))) return null
+  await moveFile(unfinished, png)
+  return png
 }

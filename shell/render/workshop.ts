@@ -1,6 +1,7 @@
-import { open, readdir, rename, rm } from 'node:fs/promises'
+import { open, readdir, rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import type { RenderPlan } from '../../bridge/renderPlan'
+import { moveFile } from '../../media/moveFile'
 import type { ActiveRender } from './activeRender'
 import type { StreamFinder } from './probe'
 import { AUDIO_CODECS, audioForContainer, type AudioCodec } from './codecs'
@@ -29,7 +30,7 @@ export const unfinished = (job: ActiveRender, name: string): string => join(job.
 /** Parts are not forced onto the disk, which takes long; a resumed job looks whether they are whole. */
 export async function putInPlace(job: ActiveRender, name: string): Promise<string> {
   const path = join(job.dir, name)
-  await rename(unfinished(job, name), path)
+  await moveFile(unfinished(job, name), path)
   return path
 }
 
@@ -47,7 +48,7 @@ export async function deliver(
     await handle.close()
   }
   const path = join(job.dir, name)
-  await rename(file, path)
+  await moveFile(file, path)
   return path
 }
 

@@ -1,5 +1,5 @@
 import type { CleanedSound, CleanUp } from '../cleanUpSound'
-import { inThread } from '../inThread'
+import { inThread } from '../../inThread'
 import type { SpokenText } from './speak'
 
 /** Work with sound that would hold up everybody else's requests. */

@@ -1,12 +1,15 @@
 import { onTestFinished } from 'vitest'
-import { computed } from 'vue'
+import { computed, effectScope } from 'vue'
 import type { AgentAnswer } from '../../../bridge/agent'
-import { createPlaybackClock } from '../../model/playbackClock'
+import { createPlaybackClock, type PlaybackClock } from '../../model/playbackClock'
 import type { CompositionStore } from '../../model/store'
 import { compWith, type ClipSketch } from '../../model/testing/sampleComp'
 import type { EditorComposition } from '../../model/types'
 import { installEditorShell, type EditorShell } from '../../services/editorShell'
 import { registerEditorAgent, resetAgentState } from '../../workspace/activeEditor'
+import { useResultsLanding, type LandingContext } from '../../workspace/ai/useResultsLanding'
+import { useVoiceResults } from '../../workspace/ai/useVoiceResults'
+import { createMediaShelf } from '../../workspace/mediaShelf'
 import { callAgentTool } from '../callAgentTool'
 
 /** Time stands still in it. Tests of the cloud run where there is no page. */
@@ -30,11 +33,29 @@ export function agentEditor(
     ...shell,
   })
   registerEditorAgent({ comp, playback, stage: () => null })
+  const scope = effectScope()
+  scope.run(() => landResults(comp, playback))
   onTestFinished(() => {
+    scope.stop()
     resetAgentState()
     installEditorShell(null)
   })
   return { comp, playback, ...assistant(), clip: (id: string) => clipOf(comp, id) }
+}
+
+/** As the open editor does, what the cloud makes is put in its clip. */
+function landResults(comp: CompositionStore, playback: PlaybackClock): void {
+  const editor: LandingContext = {
+    comp,
+    playback,
+    shelf: createMediaShelf(comp),
+    props: { modelValue: true, orgId: 'org' },
+    showToast: () => {},
+  }
+  useResultsLanding(
+    editor,
+    useVoiceResults(editor, () => {}),
+  )
 }
 
 export function assistant() {

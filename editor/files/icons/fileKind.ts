@@ -1,4 +1,9 @@
+import { extensionsFor } from '../../../media/formats'
 import { fileExtension } from '../../services/fileKinds'
+
+const images = extensionsFor('browsed', 'image').join(' ')
+const films = extensionsFor('browsed', 'video').join(' ')
+const sounds = extensionsFor('browsed', 'audio').join(' ')
 
 type FileKind =
   | 'image'
@@ -23,9 +28,9 @@ const kinds = byExtension<FileKind>({
   presentation: 'ppt pptx',
   code: 'ts tsx js jsx vue html htm css scss less sass py rb go rs java c cpp h cs php swift kt sh bash',
   config: 'json yaml yml toml xml ini env lock',
-  image: 'png jpg jpeg gif webp svg bmp ico',
-  video: 'mp4 mov avi mkv webm',
-  audio: 'mp3 wav ogg flac aac',
+  image: images,
+  video: films,
+  audio: sounds,
   archive: 'zip rar tar gz 7z',
   design: 'psd ai xd figma sketch',
   database: 'sql',
@@ -57,9 +62,9 @@ const colors = byExtension({
   '#336791': 'sql',
   '#26A69A': 'json yaml yml toml xml',
   '#607D8B': 'ini env lock ttf otf woff woff2 eot',
-  '#E53935': 'mp4 mov avi mkv webm',
-  '#E91E63': 'mp3 wav ogg flac aac',
-  '#29B6F6': 'png jpg jpeg gif webp svg bmp ico',
+  '#E53935': films,
+  '#E91E63': sounds,
+  '#29B6F6': images,
   '#8D6E63': 'zip rar tar gz 7z',
   '#78909C': 'txt log',
   '#31A8FF': 'psd',

@@ -1,3 +1,4 @@
+import { extensionsFor } from '../../../media/formats'
 import type { FileManagerFile } from '../fileRecords'
 
 export const MAX_TEXT_PREVIEW_BYTES = 1024 ** 2
@@ -11,9 +12,9 @@ export const SERVER_PREVIEW_EXTENSIONS = list('docx xlsx xls csv tsv zip')
 export const TEXT_PREVIEW_EXTENSIONS = list(
   'txt log json csv xml html htm yaml yml toml ini env ts tsx js jsx vue py rb go rs java c cpp h cs php swift kt sh bash sql scss css less',
 )
-const images = list('jpg jpeg png gif webp svg bmp ico')
-const videos = list('mp4 mov avi mkv webm')
-const audios = list('mp3 wav ogg flac aac')
+const images = new Set(extensionsFor('browsed', 'image'))
+const videos = new Set(extensionsFor('browsed', 'video'))
+const audios = new Set(extensionsFor('browsed', 'audio'))
 const archives = list('zip rar tar gz 7z')
 
 /** Letters, digits and underscores at the very end of the name; a "c++" is none. */
@@ -57,6 +58,7 @@ export function kindIcon(fileName: string): KindIcon {
   const extension = previewExtension(fileName)
   const known = office[extension]
   if (known) return known
+  if (images.has(extension)) return { icon: 'mdi-file-image-outline', color: muted }
   if (videos.has(extension)) return { icon: 'mdi-file-video-outline', color: muted }
   if (audios.has(extension)) return { icon: 'mdi-file-music-outline', color: muted }
   if (archives.has(extension)) return { icon: 'mdi-archive-outline', color: muted }

@@ -1,59 +1,101 @@
-import { beforeEach, expect, test, vi } from 'vitest'
-import { effectScope, nextTick, ref, type Ref } from 'vue'
-import { useSignedInProject } from './useSignedInProject'
+import { afterEach, expect, test, vi } from 'vitest'
+import { effectScope, nextTick, ref } from 'vue'
+import { newDevice, openPage, snapshot, titleOf, type Device } from '../../services/project/testing/device'
 
-const auth = { step: ref('ready'), reauth: ref<object | null>(null), activeOrgId: ref<string | null>('mine') }
-vi.mock('../../services/accountSession', () => ({ useEditorAuth: () => auth }))
-vi.mock('../../services/editorShell', () => ({
-  currentEditorShell: () => ({ connection: { orgId: auth.activeOrgId.value } }),
-}))
-const session = {
-  open: ref(true),
-  projectName: ref('Trip'),
-  close: () => void (session.open.value = false),
-  noteSessionRenewed: vi.fn(),
-  flushSave: vi.fn(),
+const auth = {
+  step: ref('ready'),
+  reauth: ref<object | null>(null),
+  activeOrgId: ref<string | null>(null),
+  organizations: ref([]),
 }
-vi.mock('../../services/project/useEditorSession', () => ({ useEditorSession: () => session }))
+vi.mock('../../services/accountSession', () => ({ useEditorAuth: () => auth, beforeSignOut: () => {} }))
+afterEach(() => vi.unstubAllGlobals())
 
-let isReady: Ref<boolean>
-beforeEach(() => {
-  session.open.value = true
-  session.flushSave.mockClear()
+/** A window in which Ada begins a project that the cloud does not get. */
+async function start() {
+  const device = newDevice()
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('No connection')))
+  const connection = { apiBase: 'http://cloud.test', orgId: 'mine' }
+  const { session } = await openPage(device, connection)
+  const { storeSession, clearSession } = await import('../../services/sessionTokens')
+  const signIn = (person: string) =>
+    storeSession({
+      accessToken: 'a',
+      refreshToken: 'r',
+      user: { id: person, email: `${person}@example.org` } as never,
+    })
+  signIn('ada')
   Object.assign(auth, { step: ref('ready'), reauth: ref(null), activeOrgId: ref('mine') })
-  isReady = ref(true)
+  const isReady = ref(true)
+  const { useSignedInProject } = await import('./useSignedInProject')
   const scope = effectScope()
   scope.run(() => useSignedInProject(true, isReady))
-  return () => scope.stop()
-})
+  session.openBlank({ projectName: 'Trip', width: 1920, height: 1080, fps: 30 })
+  session.queueSave('mine', () => snapshot('ada’s'))
+  await session.flushSave('mine')
+  expect(session.serverBehindSince.value).not.toBeNull()
 
-/** The session ended over the open editor, and the person signed in again. */
-async function renewInto(workspace: string) {
-  Object.assign(auth.step, { value: 'signIn' })
-  auth.reauth.value = { orgId: 'mine' }
-  auth.activeOrgId.value = null
-  await nextTick()
-  expect(session.open.value).toBe(true)
-  auth.activeOrgId.value = workspace
-  auth.reauth.value = null
-  auth.step.value = 'ready'
-  await nextTick()
+  /** The session ended over the open editor, and somebody signed in. */
+  async function renewAs(person: string, workspace: string) {
+    clearSession()
+    Object.assign(auth.step, { value: 'signIn' })
+    auth.reauth.value = { orgId: 'mine' }
+    auth.activeOrgId.value = null
+    await nextTick()
+    expect(session.open.value).toBe(true)
+    signIn(person)
+    const sent = vi.fn((_address: string) =>
+      Promise.resolve(Response.json({ files: [], fileId: 'f', contentHash: 'h' })),
+    )
+    vi.stubGlobal('fetch', sent)
+    auth.activeOrgId.value = workspace
+    auth.reauth.value = null
+    auth.step.value = 'ready'
+    await vi.waitFor(() => expect([session.open.value, session.saveState.value]).not.toContain('error'))
+    await new Promise(resolve => setTimeout(resolve, 20))
+    return sent
+  }
+  return { device, session, isReady, renewAs, signIn, stop: () => scope.stop() }
 }
 
+const titles = (device: Device) =>
+  [...device.vault.values()].map(({ json }) => titleOf(JSON.parse(json).composition))
+
 test('a renewed session saves at once what waited for it', async () => {
-  await renewInto('mine')
-  expect(session.open.value).toBe(true)
-  expect(session.flushSave).toHaveBeenCalledExactlyOnceWith('mine')
+  const { session, renewAs, stop } = await start()
+  await renewAs('ada', 'mine')
+  expect([session.open.value, session.saveState.value]).toEqual([true, 'saved'])
+  stop()
 })
 
-test('a project is never saved into another workspace', async () => {
-  await renewInto('other')
+test('somebody else neither sees nor sends the project, and it is there when its person is back', async () => {
+  const { device, session, renewAs, stop, signIn } = await start()
+  const sent = await renewAs('bob', 'mine')
+  expect([session.open.value, session.serverBehindSince.value]).toEqual([false, null])
+  expect(sent).not.toHaveBeenCalled()
+  expect(titles(device)).toEqual(['ada’s'])
+
+  const { keptDrafts } = await import('../../services/project/drafts')
+  expect(await keptDrafts('mine')).toEqual([])
+  signIn('ada')
+  expect(await keptDrafts('mine')).toMatchObject([{ projectName: 'Trip' }])
+  stop()
+})
+
+test('in another workspace the project is closed, and saved into its own', async () => {
+  const { session, renewAs, stop } = await start()
+  const sent = await renewAs('ada', 'other')
   expect(session.open.value).toBe(false)
-  expect(session.flushSave).not.toHaveBeenCalled()
+  const addresses = sent.mock.calls.map(([address]) => address)
+  expect(addresses).toContain('http://cloud.test/organizations/mine/video-editor/video-projects')
+  expect(addresses.filter(address => address.includes('/other/'))).toEqual([])
+  stop()
 })
 
 test('signing out closes the project', async () => {
+  const { session, isReady, stop } = await start()
   isReady.value = false
   await nextTick()
   expect(session.open.value).toBe(false)
+  stop()
 })

@@ -1,5 +1,5 @@
 import { watch, type Ref } from 'vue'
-import { useEditorAuth } from '../../services/accountSession'
+import { beforeSignOut, useEditorAuth } from '../../services/accountSession'
 import { currentEditorShell } from '../../services/editorShell'
 import { useEditorSession } from '../../services/project/useEditorSession'
 
@@ -8,15 +8,14 @@ export function useSignedInProject(signsIn: boolean, isReady: Readonly<Ref<boole
   const session = useEditorSession()
   const { step, reauth, activeOrgId } = useEditorAuth()
 
+  beforeSignOut(() => session.leave())
   watch(isReady, () => {
-    if (signsIn && !isReady.value) session.close()
+    if (signsIn && !isReady.value) void session.forget()
   })
 
-  let workspace = activeOrgId.value
   watch(activeOrgId, orgId => {
     if (!orgId) return // signed out for a moment, or for good
-    if (workspace && workspace !== orgId) session.close()
-    workspace = orgId
+    if (!session.belongsHere(orgId)) void session.forget()
   })
 
   watch(reauth, renewal => {

@@ -87,23 +87,26 @@ const finish = (id: string) =>
 test('a render that is no longer on show writes nothing into the one that is', async () => {
   const { render, cancelRender, state, list } = openWindow()
   await render()
-  expect(state).toMatchObject({ attachedRenderId: 'job1', progress: 10 })
+  expect(state.shown).toMatchObject({ renderId: 'job1', phase: { progress: 10 } })
   cancelRender()
   expect(VideoEditorApi.cancelRenderJob).toHaveBeenCalledWith('org', 'job1')
 
   await render()
   finish('job1')
   await vi.advanceTimersByTimeAsync(6000)
-  expect(state).toMatchObject({ attachedRenderId: 'job2', generating: true, progress: 20, rendered: null })
+  expect(state.shown).toMatchObject({ renderId: 'job2', phase: { is: 'running', progress: 20 } })
 
   finish('job2')
   await vi.advanceTimersByTimeAsync(6000)
-  expect(state.rendered).toMatchObject({ where: 'cloud', fileId: 'job2-film', generatedSizeBytes: 5 })
+  expect(state.shown?.phase).toMatchObject({
+    is: 'ready',
+    video: { where: 'cloud', fileId: 'job2-film', generatedSizeBytes: 5 },
+  })
 
   // The first one is still in the list, and can be looked at.
   list.selectedRow.value = list.renderRows.value.findIndex(({ id }) => id === 'job1')
   await list.restoreRender()
-  expect(state.rendered?.fileId).toBe('job1-film')
+  expect(state.shown?.phase).toMatchObject({ video: { fileId: 'job1-film' } })
 })
 
 test('a lost connection is waited for, and the longest progress stays', async () => {
@@ -112,9 +115,9 @@ test('a lost connection is waited for, and the longest progress stays', async ()
   vi.mocked(VideoEditorApi.getRenderJob).mockResolvedValueOnce({ data: null, status: 0, error: 'offline' })
   Object.assign(jobs.job1 ?? {}, { progress: 5, stage: 'Mixing' })
   await vi.advanceTimersByTimeAsync(2600)
-  expect(state.generating).toBe(true)
+  expect(state.shown?.phase.is).toBe('running')
   await vi.advanceTimersByTimeAsync(4100)
-  expect(state).toMatchObject({ progress: 10, progressStage: 'Mixing' })
+  expect(state.shown?.phase).toMatchObject({ progress: 10, stage: 'Mixing' })
 })
 
 test.each([
@@ -133,13 +136,12 @@ test.each([
 test('what can’t be made or sent is told and starts no render', async () => {
   const { render, state } = openWindow()
   await render({ ...DEFAULT_EXPORT_SETTINGS, container: 'webm' })
-  expect(state).toMatchObject({ generating: false, failure: 'WEBM exports render on this device.' })
+  const stopped = (why: string) => expect(state.shown?.phase).toEqual({ is: 'stopped', why })
+  stopped('WEBM exports render on this device.')
 
   storage.status = 403
   pictures.push({ clipId: 'c', data: 'x'.repeat(sixMegabytes + 1) } as OverlayPatch)
   await render()
-  expect(state.failure).toBe(
-    'Could not send the titles and shapes for this render — storage refused the upload (403)',
-  )
+  stopped('Could not send the titles and shapes for this render — storage refused the upload (403)')
   expect(orders).toEqual([])
 })

@@ -3,16 +3,21 @@ import { VideoEditorApi } from '../../services/videoEditorApi'
 import type { RenderJob } from '../../services/videoEditorRecords'
 import { waitingText } from '../export/renderRows'
 
+export type FinishedJob = RenderJob & { orgFileId: string }
+
 type CloudRenderEnd =
-  | { end: 'done'; job: RenderJob & { orgFileId: string } }
-  | { end: 'failed'; message: string }
-  /** Cancelled, or nobody looks at it here any more. */
-  | { end: 'quiet' }
+  | { end: 'done'; job: FinishedJob }
+  | { end: 'failed'; message: string | null }
+  | { end: 'cancelled' }
+  /** The cloud has not answered for half an hour. */
+  | { end: 'lost' }
+  /** Nobody looks at it here any more. */
+  | { end: 'left' }
 
 interface Follower {
-  /** False ends the following: another render is on show. */
+  /** False ends the following. */
   isWanted: () => boolean
-  onProgress: (percent: number, stage: string | null) => void
+  onProgress?: (percent: number, stage: string | null) => void
 }
 
 const POLL_MS = 2500
@@ -24,28 +29,26 @@ const MOST_LOST = 60
 export async function followCloudRender(
   orgId: string,
   jobId: string,
-  { isWanted, onProgress }: Follower,
+  { isWanted, onProgress = () => {} }: Follower,
 ): Promise<CloudRenderEnd> {
   let lost = 0
   while (isWanted()) {
     const { data: job } = await VideoEditorApi.getRenderJob(orgId, jobId)
     if (!isWanted()) break
     if (!job?.status) {
-      if (++lost > MOST_LOST) {
-        return { end: 'failed', message: 'Lost contact with the render — reload to pick it up again' }
-      }
+      if (++lost > MOST_LOST) return { end: 'lost' }
       await pause(LOST_MS * Math.min(lost, LONGEST_WAIT))
       continue
     }
     lost = 0
     const { orgFileId } = job
     if (job.status === 'done' && orgFileId) return { end: 'done', job: { ...job, orgFileId } }
-    if (job.status === 'failed') return { end: 'failed', message: job.errorMessage || 'The render failed' }
-    if (job.status === 'canceled') return { end: 'quiet' }
+    if (job.status === 'failed') return { end: 'failed', message: job.errorMessage || null }
+    if (job.status === 'canceled') return { end: 'cancelled' }
     onProgress(...progressOf(job))
     await pause(POLL_MS)
   }
-  return { end: 'quiet' }
+  return { end: 'left' }
 }
 
 function progressOf({ status, queuePosition, progress, stage }: RenderJob): [number, string | null] {

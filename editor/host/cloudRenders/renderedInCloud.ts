@@ -9,7 +9,6 @@ type FinishedJob = Pick<RenderJob, 'streamPath' | 'variants'> & { orgFileId: str
 export async function renderedInCloud(
   orgId: string,
   { orgFileId, streamPath, variants }: FinishedJob,
-  renderedPayloadJson: string | null = null,
 ): Promise<RenderedVideo> {
   const [generatedUrl, { data }] = await Promise.all([
     fetchRender(streamPath),
@@ -25,7 +24,6 @@ export async function renderedInCloud(
     fileId: orgFileId,
     cloudVariants: variants ?? [],
     missingVariants: [],
-    renderedPayloadJson,
     isDelivered: false,
     savedRenderId: null,
     madeAtMs: Date.now(),

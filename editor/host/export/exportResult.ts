@@ -1,8 +1,8 @@
 /** One line of what became of a finished video. */
 export interface ExportResult {
   key: string
-  /** A save that the user cancelled is no failure. */
   ok: boolean
+  /** The user cancelled this save; the file can still be had. */
   isCancelled?: boolean
   /** Trying again can't help. */
   isFinal?: boolean
@@ -19,7 +19,7 @@ export const aspectSuffix = (aspectKey: string) => aspectKey.replace(':', 'x')
 /** What a list of results comes to; "nothing" when the video reached no place at all. */
 export function deliveryOutcome(results: readonly ExportResult[]): 'none' | 'all' | 'partly' | 'nothing' {
   if (results.length === 0) return 'none'
-  if (!results.some(({ ok, isCancelled }) => ok && !isCancelled)) return 'nothing'
+  if (!results.some(({ ok }) => ok)) return 'nothing'
   return results.every(({ ok }) => ok) ? 'all' : 'partly'
 }
 
@@ -29,4 +29,4 @@ export const canBeRetried = (results: readonly ExportResult[]) =>
 
 /** Everything that could be sent is where the user wanted it. */
 export const isComplete = (results: readonly ExportResult[]) =>
-  results.length > 0 && results.every(({ ok, isCancelled, isFinal }) => isFinal || (ok && !isCancelled))
+  results.length > 0 && results.every(({ ok, isFinal }) => isFinal || ok)

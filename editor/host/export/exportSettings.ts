@@ -162,13 +162,13 @@ const RENDERED_RATIOS: Readonly<Record<string, number>> = {
   '21:9': 7 / 3, // exact, where the preset is the 2560 × 1080 of wide screens
 }
 
-/** The frame that is rendered. */
-export function exportOutputSize({
-  aspectKey,
-  resolution,
-}: Pick<ExportSettings, 'aspectKey' | 'resolution'>): FrameSize {
+/** The frame that is rendered. A shape without a name has this ratio. */
+export function exportOutputSize(
+  { aspectKey, resolution }: Pick<ExportSettings, 'aspectKey' | 'resolution'>,
+  otherRatio = 16 / 9,
+): FrameSize {
   const shortSide = Number(resolution.replace('p', ''))
-  return frameOf(RENDERED_RATIOS[aspectKey] ?? 16 / 9, shortSide > 0 ? shortSide : 1080)
+  return frameOf(RENDERED_RATIOS[aspectKey] ?? otherRatio, shortSide > 0 ? shortSide : 1080)
 }
 
 export const sizeText = ({ width, height }: FrameSize) => `${width}×${height}`

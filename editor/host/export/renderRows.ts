@@ -2,6 +2,7 @@ import type { LocalRenderStatus } from '../../../bridge/localRender'
 import { clamp } from '../../model/numbers'
 import type { RenderJob } from '../../services/videoEditorRecords'
 import { isActive } from '../../workspace/cloudRenders/jobLine'
+import { videoOf, type FilmExport } from './renderState'
 import type { RenderTarget } from './renderTarget'
 
 interface RowOf<Kind extends RenderTarget, Result> {
@@ -17,6 +18,8 @@ interface RowOf<Kind extends RenderTarget, Result> {
   paused?: boolean
   /** Of a finished render. */
   result?: Result
+  /** Of a render that this window knows by itself. */
+  film?: FilmExport
 }
 
 export type LocalRenderRow = RowOf<'local', Extract<LocalRenderStatus, { kind: 'done' }>['result']>
@@ -65,13 +68,40 @@ export function localJobQueueRows(status: LocalRenderStatus | null | undefined):
   return [{ ...common, status: 'running', progress, stage, paused }]
 }
 
+/** Null when nobody needs to come back to it. */
+function filmRow(film: FilmExport): RenderQueueRow | null {
+  const { phase, renderId, where, startedAt } = film
+  const video = videoOf(film)
+  if (phase.is === 'stopped' || video?.isDelivered) return null
+  const id = renderId ?? `new-${startedAt}`
+  const common = { id, kind: where, name: film.title || 'Your video', startedAt, film }
+  if (video) return { ...common, status: 'done', progress: 100, stage: 'Finished' }
+  const { progress, pause } = phase.is === 'running' ? phase : { progress: 0, pause: null }
+  const stage = 'stage' in phase ? phase.stage : ''
+  return { ...common, status: 'running', progress, stage, paused: pause !== null }
+}
+
+/** What the renderers report, with this window's own films as it knows them; the latest first. */
+export function withFilms(rows: readonly RenderQueueRow[], films: readonly FilmExport[]): RenderQueueRow[] {
+  const hasUnnamed = films.some(
+    film => film.where === 'local' && film.phase.is === 'running' && !film.renderId,
+  )
+  const others = rows.filter(({ id, kind, status }) => {
+    const isUnnamed = hasUnnamed && kind === 'local' && status === 'running'
+    return !isUnnamed && !films.some(({ renderId }) => renderId === id)
+  })
+  return latestFirst([...others, ...films.map(filmRow).filter(row => row !== null)])
+}
+
+const latestFirst = (rows: RenderQueueRow[]) => rows.sort((a, b) => b.startedAt - a.startedAt)
+
 /** The new rows in place of the old ones of their kind, the latest render first. */
 export function mergeRenderRows(
   rows: readonly RenderQueueRow[],
   newRows: readonly RenderQueueRow[],
   kind: RenderTarget,
 ): RenderQueueRow[] {
-  return [...rows.filter(row => row.kind !== kind), ...newRows].sort((a, b) => b.startedAt - a.startedAt)
+  return latestFirst([...rows.filter(row => row.kind !== kind), ...newRows])
 }
 
 export const clampRowIndex = (index: number, count: number) => clamp(index, 0, Math.max(0, count - 1))

@@ -1,11 +1,13 @@
 import { reactive } from 'vue'
 import type { RenderPauseCode, RenderResult } from '../../../bridge/localRender'
 import type { RenderPayload } from '../../model/store/payloadTypes'
+import type { FileTarget } from '../../services/project/sessionState'
+import type { EditorSession } from '../../services/project/useEditorSession'
 import { apiUrl } from '../../services/requestHeaders'
 import type { PublishAccount, RenderJobVariant } from '../../services/videoEditorRecords'
-import type { Notify, ToastTone } from '../../workspace/editorToast'
 import type { ExportDestinations } from './exportDestinations'
 import type { ExportResult } from './exportResult'
+import type { FilmSource } from './filmSource'
 import type { RenderTarget } from './renderTarget'
 
 export interface PauseInfo {
@@ -30,8 +32,6 @@ export interface RenderedVideo {
   cloudVariants: readonly RenderJobVariant[]
   /** Further versions that could not be made. */
   missingVariants: string[]
-  /** What was rendered, to tell whether the edit has moved on; null when that is not known. */
-  renderedPayloadJson: string | null
   /** The user has it where they wanted it. */
   isDelivered: boolean
   /** The shell's render of a delivered video. */
@@ -39,71 +39,109 @@ export interface RenderedVideo {
   madeAtMs: number
 }
 
-/** The export that this window shows. */
-export interface RenderState {
-  heldPayload: RenderPayload | null
-  exportDialogOpen: boolean
-  renderWhere: RenderTarget
-  generating: boolean
-  exporting: boolean
-  /** 0 to 100. */
-  progress: number
-  progressStage: string
-  remainingMs: number | undefined
-  renderPaused: boolean
-  pauseInfo: PauseInfo | null
-  generateStartedAt: number
-  canMinimize: boolean
-  rendered: RenderedVideo | null
-  /** Why the last render came to nothing. */
-  failure: string
-  results: ExportResult[]
-  /** Where the last delivery went; none for the video of a post. */
-  sentTo: ExportDestinations | null
-  /** The accounts that the workspace can publish to. */
-  accounts: readonly PublishAccount[]
-  posterUrl: string | null
-  renderTitle: string | null
-  /** The id of the render on show, once the shell has named it. */
-  attachedRenderId: string | null
+/** How far an export is. */
+export type ExportPhase =
+  | { is: 'preparing'; stage: string }
+  /** Progress goes to 100. */
+  | { is: 'running'; progress: number; stage: string; remainingMs?: number; pause: PauseInfo | null }
+  /** It came to nothing; without a reason when the user wanted that. */
+  | { is: 'stopped'; why: string }
+  | { is: 'ready'; video: RenderedVideo }
+  /** No destinations: the video takes the place of a post's. */
+  | { is: 'sending'; video: RenderedVideo; to: ExportDestinations | null; stage: string }
+  | { is: 'sent'; video: RenderedVideo; to: ExportDestinations | null; results: ExportResult[] }
+
+/** Where the files of a project belong, also after another one has taken its place on screen. */
+export interface FilmHome {
+  mode: 'file' | 'variant' | 'project'
+  variantTarget: unknown
+  fileTarget: FileTarget | null
+  defaultFolderId: string | null
+  defaultScopeType: string | null
+  defaultScopeId: string | null
 }
 
-const atRest = () => ({
-  heldPayload: null,
-  exportDialogOpen: false,
-  generating: false,
-  exporting: false,
-  progress: 0,
-  progressStage: '',
-  remainingMs: undefined,
-  renderPaused: false,
-  pauseInfo: null,
-  canMinimize: false,
-  rendered: null,
-  failure: '',
-  results: [],
-  sentTo: null,
-  posterUrl: null,
-})
+/**
+ * One film on its way from a project to its places. Whatever works on it writes here and nowhere else, so it can go
+ * on while another one is on show.
+ */
+export interface FilmExport {
+  /** As its renderer names it, once it has begun. */
+  renderId: string | null
+  where: RenderTarget
+  /** Of the project that it is made from. */
+  title: string
+  /** Null for one that another window, or an earlier run, began. */
+  madeFrom: FilmSource | null
+  home: FilmHome
+  startedAt: number
+  canMinimize: boolean
+  phase: ExportPhase
+}
+
+/** What the exports of this window share. */
+export interface RenderState {
+  exportDialogOpen: boolean
+  /** What the editor asked to have exported. */
+  heldPayload: RenderPayload | null
+  posterUrl: string | null
+  /** The accounts that the workspace can publish to. */
+  accounts: readonly PublishAccount[]
+  /** Those that this window began or showed and that are not done with. */
+  films: FilmExport[]
+  /** The one that the dialog shows. */
+  shown: FilmExport | null
+}
 
 export const createRenderState = (): RenderState =>
   reactive({
-    ...atRest(),
+    exportDialogOpen: false,
+    heldPayload: null,
+    posterUrl: null,
     accounts: [],
-    renderWhere: 'local',
-    generateStartedAt: Date.now(),
-    renderTitle: null,
-    attachedRenderId: null,
+    films: [],
+    shown: null,
   })
 
-/** Shows no export any more. A render that still runs goes on. */
-export function resetRenderState(state: RenderState): void {
-  if (state.posterUrl) URL.revokeObjectURL(state.posterUrl)
-  Object.assign(state, atRest())
+const nowhere: FilmHome = {
+  mode: 'project',
+  variantTarget: null,
+  fileTarget: null,
+  defaultFolderId: null,
+  defaultScopeType: null,
+  defaultScopeId: null,
 }
 
+export const homeOf = (session: EditorSession): FilmHome => ({
+  mode: session.mode.value,
+  variantTarget: session.variantTarget.value,
+  fileTarget: session.fileTarget.value,
+  defaultFolderId: session.defaultFolderId.value,
+  defaultScopeType: session.defaultScopeType.value,
+  defaultScopeId: session.defaultScopeId.value,
+})
+
+/** Facts that are missing are those of a film whose beginning this window has not seen. */
+export const createFilm = (
+  facts: Pick<FilmExport, 'where' | 'title' | 'phase'> & Partial<FilmExport>,
+): FilmExport =>
+  reactive({
+    renderId: null,
+    madeFrom: null,
+    home: nowhere,
+    startedAt: Date.now(),
+    canMinimize: true,
+    ...facts,
+  })
+
+/** The finished video, wherever it is on its way. */
+export const videoOf = ({ phase }: FilmExport): RenderedVideo | null =>
+  'video' in phase ? phase.video : null
+
+export const isBeingMade = ({ phase }: FilmExport) => phase.is === 'preparing' || phase.is === 'running'
+
 /** What this device rendered. */
-export function renderedOf(output: RenderResult, renderedPayloadJson: string | null = null): RenderedVideo {
+export function renderedOf(output: RenderResult): RenderedVideo {
   return {
     where: 'local',
     generatedUrl: output.previewUrl ?? null,
@@ -114,7 +152,6 @@ export function renderedOf(output: RenderResult, renderedPayloadJson: string | n
     fileId: null,
     cloudVariants: [],
     missingVariants: output.missingVariants ?? [],
-    renderedPayloadJson,
     isDelivered: false,
     savedRenderId: null,
     madeAtMs: Date.now(),
@@ -126,13 +163,6 @@ export const sourceUrlOf = ({ streamPath, generatedUrl }: RenderedVideo) =>
   streamPath ? apiUrl(streamPath) : generatedUrl
 
 /** A video from the cloud lies in the page's own memory. */
-export function releaseVideo(rendered: Pick<RenderedVideo, 'generatedUrl'> | null | undefined): void {
-  if (rendered?.generatedUrl?.startsWith('blob:')) URL.revokeObjectURL(rendered.generatedUrl)
-}
-
-/** The dialog shows it, also to a user who comes back to it later; only without a dialog there is a notice. */
-export function tellFailure(state: RenderState, notify: Notify, text: string, tone: ToastTone): void {
-  state.failure = text
-  state.progressStage = ''
-  if (!state.exportDialogOpen) notify(text, tone)
+export function releaseVideo(video: Pick<RenderedVideo, 'generatedUrl'> | null): void {
+  if (video?.generatedUrl?.startsWith('blob:')) URL.revokeObjectURL(video.generatedUrl)
 }

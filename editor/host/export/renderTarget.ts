@@ -1,4 +1,5 @@
 import { countText } from '../../model/countText'
+import { withoutUnfinished } from '../../model/exportBlockers'
 import type { EditorComposition } from '../../model/types'
 import type { OverlayPatch } from '../../render/overlayPatch'
 import { compileRenderPlan } from '../../render/plan/compileRenderPlan'
@@ -20,7 +21,8 @@ export function localRenderCapability(
   if (!composition?.clips.length) {
     return { canRenderLocally: false, reasons: ['There is nothing to render yet'] }
   }
-  const { plan, reasons } = compileRenderPlan(composition, { textOverlays, assumeAssets: true })
+  const filmed = withoutUnfinished(composition)
+  const { plan, reasons } = compileRenderPlan(filmed, { textOverlays, assumeAssets: true })
   return { canRenderLocally: plan !== null, reasons }
 }
 

@@ -1,3 +1,4 @@
+import { mimeTypeByName } from '../../../media/formats'
 import { currentEditorShell } from '../../services/editorShell'
 import { playableUrl } from '../../services/mediaAddress'
 import { authHeadersFor } from '../../services/requestHeaders'
@@ -14,19 +15,7 @@ export interface Saving {
 
 const NAME_LENGTH = 120
 
-const MEDIA_TYPES: Readonly<Record<string, string>> = {
-  mp4: 'video/mp4',
-  mov: 'video/quicktime',
-  mkv: 'video/x-matroska',
-  webm: 'video/webm',
-  m4a: 'audio/mp4',
-  mp3: 'audio/mpeg',
-  wav: 'audio/wav',
-  flac: 'audio/flac',
-}
-
-export const mimeForExtension = (extension: string): string =>
-  MEDIA_TYPES[extension.toLowerCase()] ?? 'application/octet-stream'
+export const mimeForExtension = mimeTypeByName
 
 /** A name that every file system takes, with its extension once. */
 export function deviceFileName(name: string, extension = 'mp4'): string {

@@ -1,23 +1,28 @@
 import { shallowRef } from 'vue'
-import type { PendingRender, RenderEvent } from '../../../bridge/localRender'
+import type { PendingRender } from '../../../bridge/localRender'
 import { currentEditorShell } from '../../services/editorShell'
 import { messageOf } from '../../services/messageOf'
-import type { EditorSession } from '../../services/project/useEditorSession'
 import type { Notify } from '../../workspace/editorToast'
-import { renderedOf, type RenderState } from './renderState'
-import { saveVideoToDevice } from './saveToDevice'
+import { initialDestinations } from './exportDestinations'
+import { deliveryOutcome, type ExportResult } from './exportResult'
+import { hearRender } from './hearRender'
+import { takeTurn } from './localExport'
+import { createFilm, renderedOf, type FilmExport } from './renderState'
+import type { useFilmDelivery } from './useFilmDelivery'
+import type { Films } from './useFilms'
 import type { RenderList } from './useRenderList'
 
 interface Wiring {
-  state: RenderState
-  session: EditorSession
-  notify: Notify
-  onRenderEvent: (event: RenderEvent) => void
+  films: Films
   list: RenderList
+  delivery: ReturnType<typeof useFilmDelivery>
+  notify: Notify
 }
 
+const toThisComputer = initialDestinations({ target: 'local' })
+
 /** The offer to finish a render that the last run of the application left unfinished. */
-export function useInterruptedExport({ state, session, notify, onRenderEvent, list }: Wiring) {
+export function useInterruptedExport({ films, list, delivery, notify }: Wiring) {
   const pendingRender = shallowRef<PendingRender | null>(null)
 
   async function loadPendingRender(): Promise<void> {
@@ -36,50 +41,51 @@ export function useInterruptedExport({ state, session, notify, onRenderEvent, li
   }
 
   async function resumeInterruptedExport(): Promise<void> {
-    const resume = currentEditorShell()?.resumePendingLocalRender
+    const { resumePendingLocalRender } = currentEditorShell() ?? {}
     const pending = pendingRender.value
-    if (!resume || !pending) return
+    if (!resumePendingLocalRender || !pending) return
     pendingRender.value = null
-    Object.assign(state, {
-      generating: true,
-      renderWhere: 'local',
-      progress: pending.percent,
-      renderTitle: pending.outputName,
-      progressStage: 'Resuming your export',
-      generateStartedAt: Date.now(),
-      canMinimize: true,
+    const film = createFilm({
+      where: 'local',
+      title: pending.outputName || 'export',
+      phase: { is: 'running', progress: pending.percent, stage: 'Resuming your export', pause: null },
     })
-    session.minimized.value = true
+    films.show(film)
     try {
-      const output = await resume(event => {
-        if (!state.attachedRenderId) void list.attachOwnRender()
-        onRenderEvent(event)
-      })
-      if (!output) return
-      state.progress = 100
-      state.rendered = renderedOf(output)
-      const { extension } = state.rendered
-      const name = `${pending.outputName || 'export'}.${extension}`
-      const { status } = await saveVideoToDevice(output.previewUrl, name, extension)
-      if (status === 'saved') {
-        await list.noteDelivered()
-        notify('Your export finished and was saved')
-      }
-      if (status === 'failed') notify('The export finished, but saving it failed', 'warning')
+      const output = await takeTurn(
+        resumePendingLocalRender(event => {
+          void list.learnRenderId(film)
+          hearRender(film, event)
+        }),
+      )
+      if (film.phase.is !== 'running') return
+      if (!output) return films.fail(film, '')
+      film.phase = { is: 'ready', video: renderedOf(output) }
+      await list.learnRenderId(film, output)
+      await saveResumed(film)
     } catch (error) {
-      state.failure = `Could not finish the interrupted export: ${messageOf(error, 'unknown')}`
-      notify(state.failure, 'error')
+      films.fail(film, `Could not finish the interrupted export: ${messageOf(error, 'unknown')}`)
     } finally {
-      Object.assign(state, {
-        generating: false,
-        renderPaused: false,
-        pauseInfo: null,
-        remainingMs: undefined,
-      })
-      session.minimized.value = false
       await list.refreshRenderJobs()
     }
   }
 
+  /** With its further versions; what was not saved waits in the list. */
+  async function saveResumed(film: FilmExport): Promise<void> {
+    const results = await delivery.send(film, toThisComputer)
+    const outcome = deliveryOutcome(results)
+    if (outcome === 'all') return notify('Your export finished and was saved')
+    if (results.every(wasCancelled)) return
+    const isPartly = outcome === 'partly'
+    notify(
+      isPartly
+        ? 'The export finished, but not all of it was saved'
+        : 'The export finished, but saving it failed',
+      'warning',
+    )
+  }
+
   return { pendingRender, discardPendingRender, resumeInterruptedExport }
 }
+
+const wasCancelled = ({ isCancelled }: ExportResult) => isCancelled === true

@@ -1,58 +1,59 @@
 import { computed, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
-import type { RenderAcknowledgement, RenderEvent } from '../../../bridge/localRender'
-import { currentEditorShell } from '../../services/editorShell'
+import type { RenderAcknowledgement } from '../../../bridge/localRender'
+import { currentEditorShell, type LocalRenderOutput } from '../../services/editorShell'
 import { messageOf } from '../../services/messageOf'
 import { useMissingServices } from '../../services/missingServices'
 import type { EditorSession } from '../../services/project/useEditorSession'
 import type { RenderJob } from '../../services/videoEditorRecords'
 import type { Notify } from '../../workspace/editorToast'
 import { VideoEditorApi } from '../../services/videoEditorApi'
-import { followCloudRender } from '../cloudRenders/followCloudRender'
+import { followCloudRender, type FinishedJob } from '../cloudRenders/followCloudRender'
 import { renderedInCloud } from '../cloudRenders/renderedInCloud'
-import { releaseVideo, renderedOf, tellFailure, type RenderedVideo, type RenderState } from './renderState'
+import { takeTurn } from './localExport'
+import { hearRender } from './hearRender'
+import {
+  createFilm,
+  releaseVideo,
+  renderedOf,
+  videoOf,
+  type FilmExport,
+  type RenderState,
+} from './renderState'
 import {
   clampRowIndex,
   cloudJobQueueRows,
   localJobQueueRows,
   mergeRenderRows,
   renderListPollDelay,
-  type CloudRenderRow,
-  type LocalRenderRow,
+  withFilms,
   type RenderQueueRow,
 } from './renderRows'
+import type { Films } from './useFilms'
 
 interface Wiring {
   state: RenderState
+  films: Films
   orgId: Readonly<Ref<string | null>>
   session: EditorSession
   notify: Notify
-  onRenderEvent: (event: RenderEvent) => void
-  /** Shows no render any more. */
-  reset: () => void
 }
 
+export type RenderList = ReturnType<typeof useRenderList>
+
 /** The renders that outlive the dialog, and the way back to them. */
-export function useRenderList({ state, orgId, session, notify, onRenderEvent, reset }: Wiring) {
+export function useRenderList({ state, films, orgId, session, notify }: Wiring) {
   const missing = useMissingServices()
-  const renderRows = shallowRef<RenderQueueRow[]>([])
-  const selectedRow = ref(0)
+  /** As the cloud and the shell tell. */
+  const listed = shallowRef<RenderQueueRow[]>([])
+  const renderRows = computed(() => withFilms(listed.value, state.films))
+  const chosenRow = ref(0)
+  const selectedRow = computed({
+    get: () => clampRowIndex(chosenRow.value, renderRows.value.length),
+    set: index => (chosenRow.value = index),
+  })
+  const selected = computed(() => renderRows.value[selectedRow.value])
   let timer: ReturnType<typeof setTimeout> | undefined
   let isOver = false
-  /** Raised by every look at a cloud render: only the newest writes what it sees. */
-  let following = 0
-
-  const selected = computed(() => renderRows.value[clampRowIndex(selectedRow.value, renderRows.value.length)])
-  const hasSomethingToShow = computed(
-    () =>
-      renderRows.value.length > 0 ||
-      state.generating ||
-      (state.rendered !== null && !state.rendered.isDelivered),
-  )
-
-  function setRows(rows: RenderQueueRow[]): void {
-    renderRows.value = rows
-    selectedRow.value = clampRowIndex(selectedRow.value, rows.length)
-  }
 
   const askStatus = async () =>
     (await currentEditorShell()
@@ -69,10 +70,8 @@ export function useRenderList({ state, orgId, session, notify, onRenderEvent, re
     clearTimeout(timer)
     const [inCloud, here] = await Promise.all([askCloud(), askStatus()])
     if (isOver) return
-    const rows = mergeRenderRows(renderRows.value, cloudJobQueueRows(inCloud), 'cloud')
-    setRows(mergeRenderRows(rows, localJobQueueRows(here), 'local'))
-    const isListed = renderRows.value.some(({ id }) => id === state.attachedRenderId)
-    if (!isListed && !state.generating) state.attachedRenderId = null
+    const rows = mergeRenderRows(listed.value, cloudJobQueueRows(inCloud), 'cloud')
+    listed.value = mergeRenderRows(rows, localJobQueueRows(here), 'local')
     clearTimeout(timer)
     timer = setTimeout(() => void refreshRenderJobs(), renderListPollDelay(renderRows.value))
   }
@@ -82,98 +81,98 @@ export function useRenderList({ state, orgId, session, notify, onRenderEvent, re
     clearTimeout(timer)
   })
 
-  /** The render that this window started is the one on show. */
-  async function attachOwnRender(): Promise<void> {
-    state.attachedRenderId = (await askStatus())?.id ?? null
+  /** What the shell calls the render of a film that this window had it begin. */
+  async function learnRenderId(film: FilmExport, output?: LocalRenderOutput): Promise<void> {
+    if (film.renderId) return
+    const status = await askStatus()
+    const isIts = output
+      ? status?.kind === 'done' && status.result.path === output.path
+      : status?.kind === 'running' && film.phase.is === 'running'
+    if (isIts && status) film.renderId ??= status.id
   }
 
   // ---- Showing another render ----
 
-  async function attachRenderJob(row: RenderQueueRow): Promise<void> {
-    if (state.attachedRenderId && state.attachedRenderId !== row.id) reset()
-    Object.assign(state, {
-      attachedRenderId: row.id,
-      renderTitle: row.name,
-      renderWhere: row.kind,
-      canMinimize: true,
-      generateStartedAt: row.startedAt || Date.now(),
-      progress: row.progress,
-      progressStage: row.stage,
+  async function showRow(row: RenderQueueRow): Promise<void> {
+    if (row.film) return films.show(row.film)
+    const { id, kind, name, startedAt, progress, stage } = row
+    const film = createFilm({
+      renderId: id,
+      where: kind,
+      title: name,
+      startedAt: startedAt || Date.now(),
+      phase: { is: 'running', progress, stage, pause: row.paused ? { code: 'user', detail: '' } : null },
+      ...films.originOf(id),
     })
+    films.show(film)
     if (row.kind === 'cloud') {
-      await attachCloudRender(row)
+      const { orgFileId } = row.result ?? {}
+      if (orgFileId) await takeCloudVideo(film, { ...row.result, orgFileId })
+      else void followCloudJob(film)
     } else if (row.result) {
-      state.rendered = renderedOf(row.result)
-      state.generating = false
+      film.phase = { is: 'ready', video: renderedOf(row.result) }
     } else {
-      void followRender(row)
+      void followLocalRender(film)
     }
   }
 
-  async function attachCloudRender({ id, result }: CloudRenderRow): Promise<void> {
-    if (!result?.orgFileId || !orgId.value) return void followCloudJob(id)
-    const rendered = await renderedInCloud(orgId.value, { ...result, orgFileId: result.orgFileId })
-    takeCloudVideo(id, rendered)
+  /** A film that is off show by then stays in the list. */
+  async function takeCloudVideo(
+    film: FilmExport,
+    job: Pick<FinishedJob, 'orgFileId' | 'streamPath' | 'variants'>,
+  ): Promise<void> {
+    if (!orgId.value) return
+    const video = await renderedInCloud(orgId.value, job)
+    if (films.isKept(film) && film.phase.is === 'running') film.phase = { is: 'ready', video }
+    else releaseVideo(video)
   }
 
-  /** A video that comes when another render is on show stays in the list. */
-  function takeCloudVideo(jobId: string, rendered: RenderedVideo): void {
-    if (state.attachedRenderId !== jobId) return releaseVideo(rendered)
-    Object.assign(state, { rendered, progress: 100, progressStage: 'Finished', generating: false })
-  }
-
-  /** Shows how a cloud render gets on, as long as it is the one on show. */
-  async function followCloudJob(jobId: string, payloadJson: string | null = null): Promise<void> {
-    const org = orgId.value
-    if (!org) return
-    const mine = ++following
-    const isOnShow = () => !isOver && following === mine && state.attachedRenderId === jobId
-    state.generating = true
-    const ended = await followCloudRender(org, jobId, {
-      isWanted: isOnShow,
+  async function followCloudJob(film: FilmExport): Promise<void> {
+    const { renderId } = film
+    if (!orgId.value || !renderId) return
+    const ended = await followCloudRender(orgId.value, renderId, {
+      isWanted: () => !isOver && films.isKept(film) && film.phase.is === 'running',
       onProgress(percent, stage) {
-        state.progress = Math.max(state.progress, percent)
-        if (stage) state.progressStage = stage
+        if (film.phase.is !== 'running') return
+        film.phase.progress = Math.max(film.phase.progress, percent)
+        if (stage) film.phase.stage = stage
       },
     })
-    if (ended.end === 'done') takeCloudVideo(jobId, await renderedInCloud(org, ended.job, payloadJson))
-    if (isOnShow()) {
-      if (ended.end === 'failed') tellFailure(state, notify, ended.message, 'error')
-      state.generating = false
-    }
+    if (ended.end === 'done') await takeCloudVideo(film, ended.job)
+    if (ended.end === 'failed') films.fail(film, ended.message ?? 'The render failed')
+    if (ended.end === 'lost') films.fail(film, 'Lost contact with the render — reload to pick it up again')
+    if (ended.end === 'cancelled') films.fail(film, '')
     await refreshRenderJobs()
   }
 
-  async function followRender(row: LocalRenderRow): Promise<void> {
-    const isOnShow = () => state.attachedRenderId === row.id
-    Object.assign(state, { generating: true, renderPaused: row.paused ?? false })
+  async function followLocalRender(film: FilmExport): Promise<void> {
+    const { attachLocalRender } = currentEditorShell() ?? {}
+    if (!attachLocalRender) return
     try {
-      const output = await currentEditorShell()?.attachLocalRender?.(onRenderEvent)
-      if (!isOnShow()) return
-      Object.assign(state, { renderPaused: false, pauseInfo: null, remainingMs: undefined })
-      if (!output) reset()
-      else if (!output.idle) {
-        state.rendered = renderedOf(output)
-        state.progress = 100
-        notify('Rendered on this device')
-      }
+      const output = await takeTurn(attachLocalRender(event => hearRender(film, event)))
+      if (film.phase.is !== 'running') return
+      if (!output || output.idle) return films.fail(film, '')
+      film.phase = { is: 'ready', video: renderedOf(output) }
+      notify('Rendered on this device')
     } catch (error) {
-      if (!isOnShow()) return
-      state.failure = messageOf(error, 'The render failed')
+      films.fail(film, messageOf(error, 'The render failed'))
     } finally {
-      if (isOnShow()) state.generating = false
       await refreshRenderJobs()
     }
   }
 
-  /** Brings the selected render, else the current export, back into the dialog. */
+  /** The list begins with the film that the dialog has just shown. */
+  function selectShown(): void {
+    selectedRow.value = renderRows.value.findIndex(({ film }) => film && film === state.shown)
+  }
+
+  /** Brings the selected render back into the dialog; without one, the way back leads to the editor. */
   async function restoreRender(): Promise<void> {
     session.minimized.value = false
     const row = selected.value
-    // What is still being prepared has no row yet, and another render in its place would end it.
-    const isPreparing = state.generating && !state.attachedRenderId
-    if (row && row.id !== state.attachedRenderId && !isPreparing) await attachRenderJob(row)
-    if (state.heldPayload || state.attachedRenderId) state.exportDialogOpen = true
+    if (!row) return
+    await showRow(row)
+    state.exportDialogOpen = true
   }
 
   // ---- Being done with one ----
@@ -189,44 +188,37 @@ export function useRenderList({ state, orgId, session, notify, onRenderEvent, re
     } else if (orgId.value) {
       await VideoEditorApi.acknowledgeRenderJob(orgId.value, id)
     }
-    setRows(renderRows.value.filter(row => row.id !== id))
+    listed.value = listed.value.filter(row => row.id !== id)
   }
 
   /** The user has the video where they wanted it: nothing reminds them of it any more. */
-  async function noteDelivered(): Promise<void> {
-    const { rendered, attachedRenderId } = state
-    if (!rendered) return
-    rendered.isDelivered = true
-    if (!attachedRenderId) return
-    if (rendered.where === 'local') rendered.savedRenderId = attachedRenderId
-    await acknowledge({ id: attachedRenderId, kind: rendered.where }, 'saved')
+  async function noteDelivered(film: FilmExport): Promise<void> {
+    const video = videoOf(film)
+    if (!video) return
+    video.isDelivered = true
+    const { renderId: id, where: kind } = film
+    if (!id) return
+    if (kind === 'local') video.savedRenderId = id
+    await acknowledge({ id, kind }, 'saved')
   }
 
-  // A saved video can be looked at and saved again until another one, or none, takes its place.
-  watch(
-    () => state.rendered?.savedRenderId,
-    (_now, before) => before && void acknowledge({ id: before, kind: 'local' }, 'dismissed'),
-  )
-
+  /** Takes a finished render out of the list; the screen behind the list stays as it is. */
   async function dismissRenderJob(row: RenderQueueRow): Promise<void> {
+    if (row.film && row.film === state.shown) state.exportDialogOpen = false
+    if (row.film) films.drop(row.film)
     await acknowledge(row, 'dismissed')
-    if (state.attachedRenderId !== row.id) return
-    Object.assign(state, { attachedRenderId: null, renderTitle: null })
-    reset()
   }
 
   return {
     renderRows,
     selectedRow,
     selected,
-    hasSomethingToShow,
+    selectShown,
     refreshRenderJobs,
-    attachOwnRender,
+    learnRenderId,
     followCloudJob,
     restoreRender,
     noteDelivered,
     dismissRenderJob,
   }
 }
-
-export type RenderList = ReturnType<typeof useRenderList>

@@ -51,6 +51,7 @@ class FakeRenderer {
 }
 
 const finished = { path: '/renders/r1/Trip.mp4', sizeBytes: 5, previewUrl: 'tovu-local://r1' }
+const tall = { width: 1080, height: 1920, sizeBytes: 5 }
 const doneStatus: LocalRenderStatus = {
   kind: 'done',
   id: 'r1',
@@ -76,19 +77,26 @@ function openWindow() {
   exporting = opened
 }
 
-beforeEach(() => {
-  notify.mockClear()
-  renderer = new FakeRenderer()
+const session = useEditorSession()
+const openProject = (projectName: string) =>
+  session.openBlank({ projectName, width: 1920, height: 1080, fps: 30 })
+
+const install = () =>
   installEditorShell({
     platform: 'desktop',
     connection: { apiBase: '' },
     capabilities: { localRender: true },
     ...renderer.callbacks,
   })
+
+beforeEach(() => {
+  notify.mockClear()
+  renderer = new FakeRenderer()
+  install()
   comp.init([])
   const media = { orgFileId: 'local:a', srcUrl: 'tovu-local://a', mimeType: 'video/mp4', durationMs: 4000 }
   comp.addFileClip(comp.mainTrack?.id ?? '', media)
-  useEditorSession().projectName.value = 'Trip'
+  openProject('Trip')
   openWindow()
 })
 afterEach(() => {
@@ -102,67 +110,174 @@ async function startRender() {
   void exporting.generateExport({ ...DEFAULT_EXPORT_SETTINGS, resolution: '480p', fps: 25 }, 'local')
   await vi.waitFor(() => expect(renderer.plans).toHaveLength(length + 1))
 }
-const isOver = () => vi.waitFor(() => expect(exporting.state.generating).toBe(false))
+const film = () => exporting.state.shown
+const phase = () => film()?.phase
+const isOver = () => vi.waitFor(() => expect(phase()?.is).not.toMatch(/preparing|running/))
+const outcome = () => {
+  const now = phase()
+  return now?.is === 'sent' ? deliveryOutcome(now.results) : now?.is
+}
+const beginExport = () => exporting.beginExport(comp.exportPayload())
 
 test('a finished render is delivered once, and offered again while nothing changes', async () => {
   await startRender()
   expect(renderer.plans[0]).toMatchObject({ width: 854, height: 480, fps: 25, outputName: 'Trip' })
   renderer.emit({ type: 'progress', percent: 40, stage: 'Rendering', remainingMs: 9000 })
-  expect(exporting.state).toMatchObject({ progress: 40, progressStage: 'Rendering', remainingMs: 9000 })
+  expect(phase()).toMatchObject({ progress: 40, stage: 'Rendering', remainingMs: 9000 })
   renderer.status = doneStatus
   renderer.end(finished)
   await isOver()
-  await vi.waitFor(() => expect(exporting.list.hasSomethingToShow.value).toBe(true))
+  await vi.waitFor(() => expect(film()?.renderId).toBe('r1'))
+  expect(exporting.list.renderRows.value).toMatchObject([{ id: 'r1', status: 'done' }])
 
   renderer.callbacks.downloadToDevice.mockResolvedValueOnce({ outcome: 'cancelled' })
   await exporting.exportToDestinations(toThisComputer)
-  expect(deliveryOutcome(exporting.state.results)).toBe('nothing')
+  expect(outcome()).toBe('nothing')
   expect(renderer.acknowledged).toEqual([])
 
-  await exporting.exportToDestinations(toThisComputer)
-  expect(deliveryOutcome(exporting.state.results)).toBe('all')
+  await exporting.retryDelivery()
+  expect(outcome()).toBe('all')
   expect(renderer.callbacks.downloadToDevice).toHaveBeenLastCalledWith({
     url: 'tovu-local://r1',
     headers: {},
     suggestedName: 'Trip.mp4',
   })
   expect(renderer.acknowledged).toEqual(['r1 saved'])
-  expect(exporting.list.hasSomethingToShow.value).toBe(false)
+  expect(exporting.list.renderRows.value).toEqual([])
 
-  exporting.beginExport(comp.exportPayload())
-  expect(exporting.state.rendered?.generatedUrl).toBe('tovu-local://r1')
+  beginExport()
+  expect(phase()).toMatchObject({ is: 'ready', video: { generatedUrl: 'tovu-local://r1' } })
   comp.addTextClip('Hello', 0)
-  exporting.beginExport(comp.exportPayload())
-  expect(exporting.state.rendered).toBeNull()
+  beginExport()
+  expect(film()).toBeNull()
   await vi.waitFor(() => expect(renderer.acknowledged).toEqual(['r1 saved', 'r1 dismissed']))
+})
+
+test('a save that was cancelled is no success beside others, and each file can still be saved', async () => {
+  await startRender()
+  const variants = [{ key: '9:16' as const, path: '/tall.mp4', previewUrl: 'tovu-local://tall', ...tall }]
+  renderer.end({ ...finished, variants })
+  await isOver()
+  const { downloadToDevice } = renderer.callbacks
+  downloadToDevice.mockResolvedValueOnce({ outcome: 'cancelled' })
+  await exporting.exportToDestinations(toThisComputer)
+  expect(downloadToDevice).toHaveBeenCalledTimes(1) // who cancels the film is not asked for its versions
+  expect(outcome()).toBe('nothing')
+
+  const row = (key: string) => {
+    const now = phase()
+    const found = now?.is === 'sent' && now.results.find(result => result.key === key)
+    if (!found) throw new Error(`no line ${key}`)
+    return found
+  }
+  await exporting.saveFile(row('device-9:16'))
+  expect(downloadToDevice.mock.lastCall?.[0]).toMatchObject({ suggestedName: 'Trip-9x16.mp4' })
+  expect(outcome()).toBe('partly')
+  expect(exporting.list.renderRows.value).toHaveLength(1)
+  await exporting.saveFile(row('device'))
+  expect(outcome()).toBe('all')
+  expect(exporting.list.renderRows.value).toEqual([])
+})
+
+const clip = () => comp.composition.clips[0]?.id ?? ''
+const fromGreyTo = (saturation: number) => ({
+  keyframes: [0, saturation].map((value, index) => ({
+    atMs: 1000 * index,
+    easing: 'linear' as const,
+    grade: {
+      exposure: 0,
+      contrast: 0,
+      saturation: value,
+      temperature: 0,
+      tint: 0,
+      highlights: 0,
+      shadows: 0,
+    },
+  })),
+})
+
+test.each([
+  ['the colours of a keyframe', () => comp.updateClip(clip(), fromGreyTo(1))],
+  ['a further shape', () => comp.setExtraAspects(['9:16'])],
+  ['the sound of the export', () => exporting.applyExportSettings({ excludeAudio: true })],
+])('a film is not offered any more after a change of %s', async (_what, change) => {
+  comp.updateClip(clip(), fromGreyTo(0.5))
+  await startRender()
+  renderer.end(finished)
+  await isOver()
+  beginExport()
+  expect(phase()?.is).toBe('ready')
+  change()
+  beginExport()
+  expect(film()).toBeNull()
+  expect(exporting.list.renderRows.value).toMatchObject([{ status: 'done', name: 'Trip' }]) // nobody has saved it
+})
+
+test('what only the editor shows leaves a film as it is', async () => {
+  await startRender()
+  renderer.end(finished)
+  await isOver()
+  comp.setSnapMode(!comp.composition.snapMode)
+  beginExport()
+  expect(phase()?.is).toBe('ready')
 })
 
 test('the editor stays free during a render, whose video is that of its beginning', async () => {
   await startRender()
   exporting.minimizeExport()
-  expect(exporting.state).toMatchObject({ exportDialogOpen: false, generating: true })
-  expect(useEditorSession().minimized.value).toBe(false)
+  expect(exporting.state).toMatchObject({ exportDialogOpen: false, shown: { phase: { is: 'running' } } })
+  expect(session.minimized.value).toBe(false)
   comp.addTextClip('Hello', 0)
-  exporting.beginExport(comp.exportPayload())
+  beginExport()
   renderer.end(finished)
   await isOver()
-  exporting.beginExport(comp.exportPayload())
-  expect(exporting.state.rendered).toBeNull()
+  beginExport()
+  expect(film()).toBeNull()
+})
+
+test('another project can be exported while the film of the first is being made', async () => {
+  await startRender()
+  const endOfFirst = renderer.end
+  exporting.minimizeExport()
+  await session.leave()
+  exporting.editorClosed()
+
+  comp.init([])
+  comp.addTextClip('Second', 0)
+  openProject('Second')
+  beginExport()
+  expect(film()).toMatchObject({ title: 'Trip', phase: { is: 'running' } })
+  expect(exporting.standing.value).toBe('foreign')
+
+  const cancel = vi.spyOn(renderer.callbacks, 'cancelLocalRender')
+  exporting.beginAnew()
+  expect(film()).toBeNull()
+  void exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
+  await vi.waitFor(() => expect(phase()).toMatchObject({ stage: 'Waiting for “Trip”' }))
+  expect(exporting.list.renderRows.value.map(({ name }) => name)).toEqual(['Second', 'Trip'])
+  exporting.cancelRender()
+  expect(cancel).not.toHaveBeenCalled()
+
+  void exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
+  endOfFirst(finished)
+  await vi.waitFor(() => expect(renderer.plans).toHaveLength(2))
+  expect(renderer.plans[1]?.outputName).toBe('Second')
+  expect(film()).toMatchObject({ title: 'Second', phase: { is: 'running' } })
+  expect(exporting.list.renderRows.value).toMatchObject([
+    { name: 'Second', status: 'running' },
+    { name: 'Trip', status: 'done' },
+  ])
+  renderer.end(null)
 })
 
 test('the video of a post goes by the title of the post', async () => {
-  const { mode, title } = useEditorSession()
+  const { mode, title } = session.project.value
   mode.value = 'variant'
   title.value = 'Edit — Summer sale'
-  try {
-    await startRender()
-    expect(renderer.plans[0]?.outputName).toBe('Summer sale')
-    exporting.minimizeExport()
-    expect(exporting.state.renderTitle).toBe('Summer sale')
-    renderer.end(null)
-  } finally {
-    mode.value = 'file'
-  }
+  await startRender()
+  expect(renderer.plans[0]?.outputName).toBe('Summer sale')
+  expect(film()?.title).toBe('Summer sale')
+  renderer.end(null)
 })
 
 test('a cancelled render ends quietly, and the next one is not touched by its end', async () => {
@@ -170,15 +285,27 @@ test('a cancelled render ends quietly, and the next one is not touched by its en
   const endOfFirst = renderer.end
   renderer.end = () => {} // it takes its time
   exporting.cancelRender()
-  expect(exporting.state.generating).toBe(false)
+  expect(phase()).toEqual({ is: 'stopped', why: '' })
 
   void exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
   await new Promise(resolve => setTimeout(resolve, 30))
   expect(renderer.plans).toHaveLength(1) // the shell is still busy
   endOfFirst(null)
   await vi.waitFor(() => expect(renderer.plans).toHaveLength(2))
-  expect(exporting.state).toMatchObject({ generating: true, rendered: null })
+  expect(phase()?.is).toBe('running')
   expect(notify).not.toHaveBeenCalled()
+  renderer.end(null)
+})
+
+test('a render of another window is waited for', async () => {
+  renderer.status = { ...doneStatus, kind: 'running', percent: 30, stage: 'Rendering', paused: false }
+  exporting.beginExport(comp.exportPayload())
+  void exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
+  await vi.waitFor(() => expect(phase()).toMatchObject({ stage: 'Waiting for the video before it' }))
+  renderer.status = null
+  renderer.end(finished)
+  await vi.waitFor(() => expect(renderer.plans).toHaveLength(1))
+  expect(phase()?.is).toBe('running')
   renderer.end(null)
 })
 
@@ -186,16 +313,15 @@ test('failures and refusals are told and leave the export as it was', async () =
   await startRender()
   renderer.fail(new Error('The disk is full.'))
   await isOver()
-  const text = 'The local render failed: The disk is full. Nothing was uploaded — you can try again.'
-  expect(exporting.state).toMatchObject({ failure: text, exportDialogOpen: true })
+  const why = 'The local render failed: The disk is full. Nothing was uploaded — you can try again.'
+  expect(phase()).toEqual({ is: 'stopped', why })
+  expect(exporting.state.exportDialogOpen).toBe(true)
   expect(notify).not.toHaveBeenCalled() // the dialog says it already
 
-  comp.updateClip(comp.composition.clips[0]?.id ?? '', {
-    unresolved: { fileName: 'a.mp4', reason: 'missing' },
-  })
+  comp.updateClip(clip(), { unresolved: { fileName: 'a.mp4', reason: 'missing' } })
   await exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
   expect(renderer.plans).toHaveLength(1)
-  expect(exporting.state.failure).toContain('Clips whose source is missing')
+  expect(phase()).toMatchObject({ why: expect.stringContaining('Clips whose source is missing') })
 })
 
 test('a new window finds the running render, follows it and dismisses its result', async () => {
@@ -213,15 +339,48 @@ test('a new window finds the running render, follows it and dismisses its result
   openWindow()
   await vi.waitFor(() => expect(exporting.list.renderRows.value).toHaveLength(1))
   await exporting.list.restoreRender()
-  expect(exporting.state).toMatchObject({ exportDialogOpen: true, generating: true, renderPaused: true })
+  expect(exporting.state.exportDialogOpen).toBe(true)
+  expect(phase()).toMatchObject({ is: 'running', progress: 30, pause: { code: 'user' } })
 
   renderer.status = doneStatus
   renderer.end(finished)
   await isOver()
-  expect(exporting.state.rendered?.generatedUrl).toBe('tovu-local://r1')
-  await vi.waitFor(() => expect(exporting.list.selected.value?.status).toBe('done'))
-  renderer.status = null
-  if (exporting.list.selected.value) await exporting.list.dismissRenderJob(exporting.list.selected.value)
-  expect(exporting.state).toMatchObject({ exportDialogOpen: false, rendered: null })
-  expect(exporting.list.hasSomethingToShow.value).toBe(false)
+  expect(phase()).toMatchObject({ video: { generatedUrl: 'tovu-local://r1' } })
+  const { minimized } = session
+  minimized.value = true
+  const [row] = exporting.list.renderRows.value
+  if (row) await exporting.list.dismissRenderJob(row)
+  expect(exporting.state).toMatchObject({ exportDialogOpen: false, shown: null })
+  expect(exporting.list.renderRows.value).toEqual([])
+  expect(minimized.value).toBe(true) // dismissing a render opens nothing
+  minimized.value = false
+})
+
+test('an export that a crash cut short is saved with its further shapes', async () => {
+  scope.stop()
+  const variants = [{ key: '9:16', path: '/tall.mp4', previewUrl: 'tovu-local://tall' }]
+  const pending = { outputName: 'Trip', percent: 70, startedAt: 1, durationMs: 4000 }
+  Object.assign(renderer.callbacks, {
+    pendingLocalRender: async () => pending,
+    resumePendingLocalRender: async () => ({ ...finished, variants }),
+  })
+  install()
+  openWindow()
+  const { interrupted, list } = exporting
+  await vi.waitFor(() => expect(interrupted.pendingRender.value).toEqual(pending))
+  const { downloadToDevice } = renderer.callbacks
+  downloadToDevice.mockResolvedValueOnce({ outcome: 'saved', path: '/Trip.mp4', sizeBytes: 1 })
+  downloadToDevice.mockResolvedValueOnce({ outcome: 'failed', error: 'Unplugged' })
+  await interrupted.resumeInterruptedExport()
+  expect(downloadToDevice.mock.calls.map(([{ suggestedName }]) => suggestedName)).toEqual([
+    'Trip.mp4',
+    'Trip-9x16.mp4',
+  ])
+  expect(notify).toHaveBeenLastCalledWith('The export finished, but not all of it was saved', 'warning')
+
+  await list.restoreRender()
+  expect(outcome()).toBe('partly')
+  await exporting.retryDelivery()
+  expect(outcome()).toBe('all')
+  expect(list.renderRows.value).toEqual([])
 })

@@ -29,7 +29,7 @@ export function useProjectClosing({ saving, onClosing, onMediaReleased }: Option
 
   // ---- The mark by which the next start knows what was open when the application died ----
 
-  const openKey = () => (saving.isEdited() && saving.isSaved() ? session.vaultKey() : null)
+  const openKey = () => (saving.isEdited() && saving.isSaved() ? session.project.value.vaultKey : null)
   watch(
     openKey,
     (key, before) => {
@@ -43,25 +43,19 @@ export function useProjectClosing({ saving, onClosing, onMediaReleased }: Option
 
   /** For the editor's `closed` event. */
   function onClosed(): void {
-    if (session.reloading.value) return
+    if (session.open.value) return // its editor is made anew
     onClosing()
     closing = close()
   }
 
   async function close(): Promise<void> {
-    const orgId = saving.workspace.value
     const isEdited = saving.isSaved() && !session.readOnly.value
     await saving.flush()
     session.filesChangedSignal.value++
     if (session.open.value) return // the next project is here, and this one's lease was given back for it
     if (!session.opening.value) releaseMedia()
-    const fileId = session.projectFileId.value
-    if (!orgId || !fileId || !isEdited) return
-    const isSettled = session.saveRight.value.is === 'saving' && !session.hasUnsyncedWork()
-    session.letGo()
-    await session.releaseLease(orgId, fileId)
-    if (!isSettled || isWindowGoing || session.open.value) return
-    const isRight = await session.verifyServerCopy(orgId)
+    if (!isEdited || !session.projectFileId.value) return
+    const isRight = await session.giveBack(() => !isWindowGoing)
     isServerCopyWrong.value = !isRight && !session.open.value
   }
 

@@ -1,8 +1,7 @@
-import { onScopeDispose, shallowRef, watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
 import type { CompositionChange } from '../../model/compositionChanges'
 import type { SaveSnapshot } from '../../model/types'
 import { useEditorSession } from '../../services/project/useEditorSession'
-import { useActiveOrg } from '../../services/sharedState'
 import type { ProjectVisibility } from '../../services/videoEditorRecords'
 import type { EditorHandle } from '../../workspace/editorContract'
 import type { Notify } from '../../workspace/editorToast'
@@ -19,42 +18,23 @@ export type ProjectSaving = ReturnType<typeof useProjectSaving>
 /** What of the open project is saved, and when. */
 export function useProjectSaving({ editor, notify }: Options) {
   const session = useEditorSession()
-  const { orgId } = useActiveOrg()
-  /**
-   * The workspace that the open project belongs to. Whoever signs in again over the editor may land in another
-   * one, where it must not be saved.
-   */
-  const workspace = shallowRef<string | null>(null)
-  /** Outlives the editor, whose last edits are saved when it is gone. */
-  let comp: EditorHandle['comp'] | undefined
-
-  watch(
-    session.open,
-    isOpen => {
-      if (!isOpen || session.reloading.value) return
-      workspace.value = orgId.value
-      comp = undefined
-    },
-    { immediate: true, flush: 'sync' },
-  )
+  const { workspace } = session
 
   /** An edit of a post's media is no project. */
   const isSaved = () => session.mode.value !== 'variant'
-
-  /** Also while its editor is made anew. */
-  const isOpen = () => session.open.value || session.reloading.value
   /** A project is here to be changed. */
-  const isEdited = () => isOpen() && !session.readOnly.value
+  const isEdited = () => session.open.value && !session.readOnly.value
 
-  /** Read when the save happens, so that a queued one always carries the newest edit. */
-  function currentSavePayload(): SaveSnapshot {
+  function payloadOf(comp: EditorHandle['comp'] | undefined): SaveSnapshot {
     const nothing = { composition: {} as SaveSnapshot['composition'], mediaRefs: [] }
-    comp = editor()?.comp ?? comp
     return resolvePlaceholderIds(comp?.snapshotForSave() ?? nothing, session.realIdFor)
   }
+  const currentSavePayload = () => payloadOf(editor()?.comp)
 
+  /** The project is read when the save happens, so that a queued one always carries the newest edit. */
   function queueSave(change?: CompositionChange): void {
-    if (workspace.value && isSaved()) session.queueSave(workspace.value, currentSavePayload, change)
+    const comp = editor()?.comp // its last edits are saved when the editor is gone
+    if (workspace.value && isSaved()) session.queueSave(workspace.value, () => payloadOf(comp), change)
   }
   async function flush(): Promise<void> {
     if (workspace.value && isSaved()) await session.flushSave(workspace.value)
@@ -65,12 +45,11 @@ export function useProjectSaving({ editor, notify }: Options) {
   }
 
   function onChanged(change: CompositionChange): void {
-    comp = editor()?.comp ?? comp
     queueSave(change)
     if (!session.projectFileId.value) void flush() // the first change of a new video creates its project
   }
   function rename(name: string): void {
-    session.projectName.value = name
+    session.rename(name)
     queueSave()
   }
   async function setVisibility(visibility: ProjectVisibility): Promise<void> {
@@ -101,7 +80,6 @@ export function useProjectSaving({ editor, notify }: Options) {
   return {
     workspace,
     isSaved,
-    isOpen,
     isEdited,
     currentSavePayload,
     flush,

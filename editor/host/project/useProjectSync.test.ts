@@ -27,7 +27,6 @@ test('what the editor changes by itself never replaces the copy that a person is
   const saving = {
     workspace: shallowRef('org'),
     currentSavePayload: () => shown,
-    isOpen: () => session.open.value,
     saveNow: () => (save(), session.flushSave('org')),
   } as Partial<ProjectSaving> as ProjectSaving
   const sync = useProjectSync(saving, () => {})

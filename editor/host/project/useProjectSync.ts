@@ -19,12 +19,12 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
   function here() {
     const orgId = saving.workspace.value
     const fileId = session.projectFileId.value
-    return saving.isOpen() && orgId && fileId ? { orgId, fileId, name: session.projectName.value } : null
+    return session.open.value && orgId && fileId ? { orgId, fileId, name: session.projectName.value } : null
   }
 
   const choice = computed<CopyChoice | null>(() => {
     const right = session.saveRight.value
-    return saving.isOpen() && 'choice' in right ? right.choice : null
+    return session.open.value && 'choice' in right ? right.choice : null
   })
   /** What was chosen is being done. */
   const isSettling = ref(false)
@@ -133,9 +133,7 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
 
   /** The editor's copy replaces the cloud's, which is known. */
   async function carryOnFrom({ hash, updatedAt }: CloudCopy): Promise<void> {
-    session.serverHash.value = hash
-    session.serverUpdatedAt.value = updatedAt
-    session.resumeSaving()
+    session.resumeFrom({ contentHash: hash, updatedAt })
     await saving.saveNow()
   }
 

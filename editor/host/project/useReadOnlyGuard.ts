@@ -29,13 +29,13 @@ export function useReadOnlyGuard(notify: Notify) {
   }
 
   function guard(event: Event): void {
-    const target = event.target as Element
-    const isScrollBar = target.matches('.etl-scroll')
-    if (readOnly.value && !isScrollBar && !target.closest(lookingAround)) refuse(event)
+    const target = elementOf(event)
+    const isScrollBar = target?.matches('.etl-scroll')
+    if (readOnly.value && !isScrollBar && !target?.closest(lookingAround)) refuse(event)
   }
 
   function guardKeys(event: KeyboardEvent): void {
-    const isInDialog = (event.target as Element).closest?.('.v-overlay, [data-testid="veh-compare-bar"]')
+    const isInDialog = elementOf(event)?.closest('.v-overlay, [data-testid="veh-compare-bar"]')
     const isCommandAlone = /^(Control|Meta|Shift|Alt)$/.test(event.key)
     if (readOnly.value && !isInDialog && !isCommandAlone && !lookingKeys.test(event.key)) refuse(event)
   }
@@ -45,3 +45,7 @@ export function useReadOnlyGuard(notify: Notify) {
   const capturing = (type: string) => `on${type[0]?.toUpperCase()}${type.slice(1)}Capture`
   return Object.fromEntries(edits.map(type => [capturing(type), guard]))
 }
+
+/** Drags of selected text begin on the text itself. */
+const elementOf = ({ target }: Event): Element | null =>
+  target instanceof Element ? target : target instanceof Node ? target.parentElement : null

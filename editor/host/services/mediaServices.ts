@@ -3,13 +3,13 @@ import type { PickedFile } from '../../panels/library/libraryEvents'
 import { isLocalPlayableUrl, probeMediaMetadata } from '../../render/capture/probeMediaMetadata'
 import { useEditorMedia } from '../../services/editorMedia'
 import { FilesApi } from '../../services/filesApi'
+import { madeIn } from '../../services/orderOnce'
 import { classifyUploadFailure } from '../../services/project/journal/uploadFailure'
 import type { SentFile } from '../../services/project/journal/uploadStashed'
 import { probeSource } from '../../services/project/mediaOpening'
 import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
 import { VideoEditorApi } from '../../services/videoEditorApi'
-import { scrubErrorMessage } from '../../services/scrubErrorMessage'
-import type { GeneratedMedia } from '../../services/videoEditorRecords'
+import type { AiGenerateRequest, GeneratedMedia } from '../../services/videoEditorRecords'
 import type { AiRequest } from '../../workspace/editorContract'
 
 type OrgId = () => string | null
@@ -43,16 +43,25 @@ export function createMediaServices(orgIdNow: OrgId, projectName: () => string) 
       const orgId = orgIdNow()
       if (!orgId) return null
       const seedOrgFileId = seedBlob && (await uploadSeed(orgId, seedBlob, projectName()))
-      const { data, status, error } = await VideoEditorApi.aiGenerate(orgId, { ...request, seedOrgFileId })
-      const isRefused = error !== null && status !== 0 // a lost connection says nothing of the work
-      if (isRefused) throw new Error(scrubErrorMessage(error) ?? 'No media returned')
-      return data?.orgFileId ? data : null
+      return generateMedia(orgId, { ...request, seedOrgFileId })
     },
   }
 }
 
+/** Null when the answer got lost; a refusal is thrown with its reason. */
+export async function generateMedia(
+  orgId: string,
+  request: AiGenerateRequest,
+): Promise<GeneratedMedia | null> {
+  return madeIn(await VideoEditorApi.aiGenerate(orgId, request), 'No media returned')
+}
+
 /** Without it the generation begins from the words alone. */
-async function uploadSeed(orgId: string, picture: Blob, projectName: string): Promise<string | undefined> {
+export async function uploadSeed(
+  orgId: string,
+  picture: Blob,
+  projectName: string,
+): Promise<string | undefined> {
   const file = new File([picture], 'ai-seed-frame.png', { type: 'image/png' })
   const folderPath = capturesFolderPath(projectName)
   const { data } = await FilesApi.upload(orgId, file, { scope: 'org', category: 'document', folderPath })

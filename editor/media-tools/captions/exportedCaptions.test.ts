@@ -8,12 +8,13 @@ const lines = [
 
 test('one file for each language and format, in the order of the table and of the choosing', async () => {
   const translate = vi.fn().mockResolvedValue({ es: ['Hola'], ja: ['やあ', '友よ'] })
-  const files = await exportedCaptions(lines, ['txt', 'srt'], ['ja', 'es'], translate)
+  const { files, shortfall } = await exportedCaptions(lines, ['txt', 'srt'], ['ja', 'es'], translate)
   expect(translate.mock.lastCall?.[1].map(({ code }: { code: string }) => code)).toEqual(['es', 'ja'])
   expect(files.map(({ name }) => name)).toEqual(
     ['original', 'es', 'ja'].flatMap(code => [`captions.${code}.txt`, `captions.${code}.srt`]),
   )
   expect(files[2]?.content).toBe('Hola\nfriend\n') // what has no translation keeps its words
+  expect(shortfall).toBe('Only 1 of 2 lines came back in Spanish.')
 })
 
 test('no file is missing without a word', async () => {

@@ -1,6 +1,6 @@
 import type { CaptionSegment } from '../../model/store/captionSegments'
 import { CAPTION_FORMATS, writeCaptions } from './captionFiles'
-import { type CaptionLanguage, TRANSLATION_LANGUAGES } from './captionLanguages'
+import { type CaptionLanguage, captionLanguageLabel, TRANSLATION_LANGUAGES } from './captionLanguages'
 
 /** Texts per language code, in the order of the lines; null when it could not be done. */
 export type TranslateCaptions = (
@@ -13,13 +13,20 @@ export interface ExportFile {
   content: string
 }
 
+interface ExportedCaptions {
+  files: ExportFile[]
+  /** What the translations lack; empty when they are whole. */
+  shortfall: string
+}
+
 /** Throws when a language that was asked for can't be had, so that no file is missing unnoticed. */
 export async function exportedCaptions(
   segments: readonly CaptionSegment[],
   formats: readonly string[],
   codes: readonly string[],
   translate?: TranslateCaptions,
-): Promise<ExportFile[]> {
+): Promise<ExportedCaptions> {
+  let shortfall = ''
   const byLanguage = new Map([['original', segments]])
   const languages = TRANSLATION_LANGUAGES.filter(({ code }) => codes.includes(code))
   if (languages.length > 0 && translate) {
@@ -30,14 +37,26 @@ export async function exportedCaptions(
       const names = lacking.map(({ label }) => label).join(', ')
       throw new Error(`No translation came back for ${names}. Try again, or leave it out.`)
     }
+    shortfall = shortfallOf(translations, segments.length)
     for (const { code } of languages) byLanguage.set(code, translated(segments, translations[code]))
   }
-  return [...byLanguage].flatMap(([language, lines]) =>
+  const files = [...byLanguage].flatMap(([language, lines]) =>
     formats.map(format => ({
       name: `captions.${language}.${CAPTION_FORMATS.find(({ key }) => key === format)?.ext ?? format}`,
       content: writeCaptions(format, lines),
     })),
   )
+  return { files, shortfall }
+}
+
+/** Names the translations that came back too short; empty when none did. */
+export function shortfallOf(translations: Readonly<Record<string, string[]>>, lines: number): string {
+  return Object.entries(translations)
+    .filter(([, { length }]) => length > 0 && length < lines)
+    .map(
+      ([code, { length }]) => `Only ${length} of ${lines} lines came back in ${captionLanguageLabel(code)}.`,
+    )
+    .join(' ')
 }
 
 /** The same lines in other words; a line without a translation keeps its own. */

@@ -7,7 +7,8 @@ export const reasonOf = (error: unknown): string => messageOf(error, 'unknown er
 function deviceReason(error: unknown, mode: RecordingMode): string {
   const devices = mode === 'camera' ? 'a camera and a microphone' : 'a microphone'
   const name = error instanceof Error ? error.name : ''
-  if (name === 'NotFoundError') return `this needs ${devices}. Connect what is missing, then try again.`
+  if (name === 'NotFoundError' || name === 'OverconstrainedError')
+    return `this needs ${devices}. Connect what is missing, then try again.`
   if (name === 'NotReadableError') return 'another program is using the camera or microphone.'
   return reasonOf(error)
 }

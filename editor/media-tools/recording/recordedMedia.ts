@@ -1,8 +1,7 @@
-import type { KeptTake } from '../../../bridge/recording'
+import type { KeptTake, TakeKind } from '../../../bridge/recording'
 import { currentEditorShell } from '../../services/editorShell'
 import { playableUrl } from '../../services/mediaAddress'
-import type { TakeKind } from './recordingModes'
-import type { SettleTake } from './unfinishedTakes'
+import type { SettleTake } from '../../services/project/unfinishedTakes'
 
 /** Where a take's bytes are: on this device's disk, or in the page where the host has no disk to offer. */
 export type TakeBytes = { kept: KeptTake } | { blob: Blob }
@@ -17,6 +16,8 @@ export interface RecordedMedia {
   kind: TakeKind
   filename: string
   hasAudio: boolean
+  /** One sentence about what ended it, when nobody did; else empty. */
+  endedBecause: string
   settle: SettleTake
 }
 
@@ -30,7 +31,7 @@ export async function blobOf(bytes: TakeBytes): Promise<Blob> {
 
 /** For a take that nobody wants, or that others have by now. */
 export async function dropTake({ bytes, objectUrl, settle }: RecordedMedia): Promise<void> {
-  settle(true)
+  settle('unwanted')
   if ('kept' in bytes) await currentEditorShell()?.releaseStash?.(bytes.kept.relPath)
   else URL.revokeObjectURL(objectUrl)
 }

@@ -62,8 +62,9 @@ test('what an earlier choice still opens is closed when it comes', async () => {
   const late = both()
   let hand = () => {}
   const camera = () => new Promise<MediaStream>(resolve => (hand = () => resolve(late)))
-  const { recorder } = recorderWith({ camera })
+  const { recorder, getUserMedia } = recorderWith({ camera })
   const first = recorder.openPreviewStream()
+  await expect.poll(() => getUserMedia.mock.calls.length).toBe(1)
   recorder.selectMode('audio')
   await expect.poll(() => recorder.ready).toBe(true)
   const shown = recorder.capture?.stream
@@ -148,6 +149,23 @@ test('a camera that is pulled out ends the take, and what it saw is kept', async
   expect(takes[0]?.durationMs).toBeGreaterThan(1000)
   expect([recorder.recording, recorder.ready]).toEqual([false, false])
   expect(recorder.error).toContain('camera was disconnected')
+  expect(takes[0]?.endedBecause).toBe(recorder.error) // the dialog closes over its own message
+})
+
+test('a microphone that was unplugged gives way to the next one', async () => {
+  const { recorder, getUserMedia } = recorderWith({})
+  const microphone = (deviceId: string) => ({ kind: 'audioinput', deviceId, label: `The ${deviceId}` })
+  const plugged = [microphone('headset'), microphone('laptop')]
+  vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockImplementation(
+    async () => plugged as unknown as MediaDeviceInfo[],
+  )
+  recorder.selectMode('audio')
+  await expect.poll(() => recorder.ready).toBe(true)
+  expect(recorder.settings.microphoneId).toBe('headset')
+  plugged.shift()
+  await recorder.openPreviewStream()
+  expect(getUserMedia.mock.lastCall?.[0]?.audio).toMatchObject({ deviceId: { exact: 'laptop' } })
+  expect([recorder.ready, recorder.note]).toEqual([true, '“The headset” is no longer connected.'])
 })
 
 test('a countdown ends with the capture it was for', async () => {

@@ -1,5 +1,6 @@
+import type { TakeKind } from '../../../bridge/recording'
+
 export type RecordingMode = 'camera' | 'screen' | 'audio' | 'device'
-export type TakeKind = 'audio' | 'video'
 
 interface ModeFacts {
   label: string

@@ -1,7 +1,8 @@
+import type { TakeKind } from '../../../bridge/recording'
+import { asItCame, rememberTake, type SettleTake } from '../../services/project/unfinishedTakes'
+import { useEditorSession } from '../../services/project/useEditorSession'
 import type { RecordedMedia } from './recordedMedia'
-import type { TakeKind } from './recordingModes'
 import { createTakeWriter } from './takeWriter'
-import { rememberTake, type SettleTake } from './unfinishedTakes'
 
 const SLICE_MS = 100
 const SHORTEST_MS = 200
@@ -12,6 +13,8 @@ const WHOLE_PICTURE_EVERY_MS = 1000
 const TYPES: Record<TakeKind, string[]> = {
   audio: ['audio/mp4', 'audio/webm;codecs=opus', 'audio/webm'],
   video: [
+    'video/mp4;codecs=avc3,mp4a.40.2',
+    'video/mp4;codecs=avc3,opus',
     'video/mp4;codecs=avc1,mp4a.40.2',
     'video/mp4;codecs=avc1,opus',
     'video/mp4',
@@ -55,11 +58,19 @@ export function recordTake(stream: MediaStream, { kind, fileStem, orgId }: TakeR
     if (recorder.state !== 'inactive') recorder.stop()
   }
 
+  const project = useEditorSession().vaultKey()
   let settle: SettleTake = () => {}
-  const writer = createTakeWriter(filename, mimeType, {
-    onBegun: takeId => (settle = rememberTake({ takeId, orgId, mimeType, kind, hasAudio })),
-    onFull: stop,
-  })
+  let endedBecause = ''
+  const writer = createTakeWriter(
+    { filename, mimeType, kind },
+    {
+      onBegun: takeId => (settle = rememberTake({ takeId, orgId, project, mimeType, kind, hasAudio })),
+      onFull: () => {
+        endedBecause = 'The disk is full.'
+        stop()
+      },
+    },
+  )
   const startedAtMs = performance.now()
   const begun = new Promise<void>(resolve => {
     recorder.addEventListener('dataavailable', ({ data }) => {
@@ -74,18 +85,18 @@ export function recordTake(stream: MediaStream, { kind, fileStem, orgId }: TakeR
   const finished = ended.then(async (lengthMs): Promise<RecordedMedia> => {
     const bytes = await writer.finish()
     if (!bytes) {
-      settle(true)
+      settle('unwanted')
       throw new Error('Nothing was recorded: no picture or sound came from the device.')
     }
     return {
       bytes,
       objectUrl: 'kept' in bytes ? bytes.kept.file.url : URL.createObjectURL(bytes.blob),
-      mimeType,
+      ...('kept' in bytes ? asItCame(mimeType, bytes.kept) : { mimeType, kind }),
       // Encoders begin late on a busy machine; the file knows best.
       durationMs: Math.max(SHORTEST_MS, ('kept' in bytes && bytes.kept.durationMs) || Math.round(lengthMs)),
-      kind,
       filename,
       hasAudio,
+      endedBecause,
       settle,
     }
   })

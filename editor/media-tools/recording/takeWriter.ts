@@ -1,3 +1,4 @@
+import type { TakeKind } from '../../../bridge/recording'
 import { currentEditorShell, type DesktopCallbacks } from '../../services/editorShell'
 import type { TakeBytes } from './recordedMedia'
 
@@ -17,12 +18,18 @@ interface TakeWriterEvents {
 /** The recorder delivers up to ten pieces a second; the disk is asked less often. */
 const WRITE_EVERY_MS = 500
 
+interface NewTake {
+  filename: string
+  mimeType: string
+  kind: TakeKind
+}
+
 /** Writes a take to this device's disk while it is recorded, so that neither its length nor a crash matters. */
-export function createTakeWriter(name: string, type: string, events: TakeWriterEvents): TakeWriter {
+export function createTakeWriter(take: NewTake, events: TakeWriterEvents): TakeWriter {
   const { beginTake, addToTake, finishTake } = currentEditorShell() ?? {}
   return beginTake && addToTake && finishTake
-    ? diskWriter({ beginTake, addToTake, finishTake }, name, events)
-    : memoryWriter(type)
+    ? diskWriter({ beginTake, addToTake, finishTake }, take, events)
+    : memoryWriter(take.mimeType)
 }
 
 function memoryWriter(type: string): TakeWriter {
@@ -35,14 +42,18 @@ function memoryWriter(type: string): TakeWriter {
 
 type DiskCalls = Pick<DesktopCallbacks, 'beginTake' | 'addToTake' | 'finishTake'>
 
-function diskWriter(disk: DiskCalls, name: string, { onBegun, onFull }: TakeWriterEvents): TakeWriter {
+function diskWriter(
+  disk: DiskCalls,
+  { filename, kind }: NewTake,
+  { onBegun, onFull }: TakeWriterEvents,
+): TakeWriter {
   let waiting: Blob[] = []
   let isFinishing = false
   let isFull = false
   let wake = () => {}
 
   const writing = (async () => {
-    const start = await disk.beginTake(name)
+    const start = await disk.beginTake(filename)
     if (!start.ok) throw new Error(reasonOf(start))
     onBegun(start.takeId)
     while (!isFull && (waiting.length > 0 || !isFinishing)) {
@@ -63,7 +74,7 @@ function diskWriter(disk: DiskCalls, name: string, { onBegun, onFull }: TakeWrit
     async finish() {
       isFinishing = true
       wake()
-      const kept = await disk.finishTake(await writing)
+      const kept = await disk.finishTake(await writing, kind)
       return kept && { kept }
     },
   }

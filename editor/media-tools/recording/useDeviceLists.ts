@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { shallowRef, type ShallowRef } from 'vue'
 import type { RecorderSettings } from './recordingModes'
 
 export interface DeviceItem {
@@ -12,13 +12,28 @@ export function useDeviceLists(settings: RecorderSettings) {
   const cameras = shallowRef<readonly DeviceItem[]>([])
   const microphones = shallowRef<readonly DeviceItem[]>([])
 
-  async function refreshDeviceLists(): Promise<void> {
+  /** Answers the names of chosen devices that are gone. The first of those that are left takes their place. */
+  async function refreshDeviceLists(): Promise<string[]> {
     const devices = await navigator.mediaDevices.enumerateDevices().catch(() => null)
-    if (!devices) return
-    cameras.value = itemsOf(devices, 'videoinput', 'Camera')
-    microphones.value = itemsOf(devices, 'audioinput', 'Microphone')
-    settings.cameraId ||= cameras.value[0]?.value ?? ''
-    settings.microphoneId ||= microphones.value[0]?.value ?? ''
+    if (!devices) return []
+    return [
+      ...update(cameras, 'cameraId', itemsOf(devices, 'videoinput', 'Camera')),
+      ...update(microphones, 'microphoneId', itemsOf(devices, 'audioinput', 'Microphone')),
+    ]
+  }
+
+  function update(
+    list: ShallowRef<readonly DeviceItem[]>,
+    setting: 'cameraId' | 'microphoneId',
+    items: readonly DeviceItem[],
+  ): string[] {
+    const chosen = list.value.find(({ value }) => value === settings[setting])
+    const isNamed = items.every(({ value }) => value !== '')
+    const isGone = chosen && isNamed && !items.some(({ value }) => value === chosen.value)
+    list.value = items
+    if (isGone) settings[setting] = ''
+    settings[setting] ||= items[0]?.value ?? ''
+    return isGone ? [chosen.title] : []
   }
 
   return { cameras, microphones, refreshDeviceLists }

@@ -67,11 +67,14 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
 
     const own = request
     const { mode } = settings
+    const gone = await refreshDeviceLists()
+    if (own !== request) return
+    note.value = gone.map(name => `“${name}” is no longer connected.`).join(' ')
     try {
       const opened = await openCapture({ ...settings })
       if (own !== request) return opened.release()
       capture.value = opened
-      note.value = opened.note
+      note.value = `${note.value} ${opened.note}`.trim()
       watchForEnd(opened, own)
       await refreshDeviceLists()
       if (own !== request) return
@@ -96,12 +99,17 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
   function watchForEnd({ stream }: Capture, own: number): void {
     const [picture] = stream.getVideoTracks()
     const [sound] = stream.getAudioTracks()
+    const sentence =
+      settings.mode === 'screen' && picture?.getSettings().displaySurface === 'window'
+        ? 'The window was closed or minimised.'
+        : END_SENTENCES[settings.mode]
     const needed = RECORDING_MODES[settings.mode].kind === 'video' ? picture : sound
     needed?.addEventListener('ended', () => {
       if (own !== request) return
+      lost = sentence
       stopRecording()
       releaseCapture()
-      error.value = END_SENTENCES[settings.mode]
+      error.value = sentence
     })
     if (needed === sound) return
     sound?.addEventListener('ended', () => {
@@ -150,6 +158,8 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
     startRecording()
   }
 
+  /** What ended the last recording from outside. */
+  let lost = ''
   let clock: ReturnType<typeof setInterval> | undefined
 
   function startRecording(): void {
@@ -165,6 +175,7 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
       minimised.value = false
       return
     }
+    lost = ''
     const startedAtMs = performance.now()
     elapsedMs.value = 0
     clock = setInterval(() => (elapsedMs.value = performance.now() - startedAtMs), CLOCK_MS)
@@ -184,8 +195,8 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
     void running.ended.then(() => take.value === running && stopRecording())
     try {
       const recorded = await running.finished
-      if (isGone) recorded.settle(false)
-      else onTake(recorded)
+      if (isGone) recorded.settle('unknown')
+      else onTake({ ...recorded, endedBecause: lost || recorded.endedBecause })
     } catch (failure) {
       error.value = reasonOf(failure)
     } finally {

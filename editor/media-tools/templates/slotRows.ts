@@ -1,3 +1,4 @@
+import { mediaIcon } from '../../model/media'
 import { lengthLabel } from '../../model/time'
 import type { EditorClip } from '../../model/types'
 import type { SaveTemplateRequest } from '../../services/videoEditorRecords'
@@ -6,6 +7,7 @@ import type { SaveTemplateRequest } from '../../services/videoEditorRecords'
 export interface SlotRow {
   clipId: string
   kind: 'media' | 'text'
+  icon: string
   description: string
   label: string
   enabled: boolean
@@ -16,10 +18,17 @@ const WORDS_SHOWN = 32
 export function slotRowsOf(clips: readonly EditorClip[]): SlotRow[] {
   let media = 0
   return clips.flatMap((clip): SlotRow[] => {
-    const { id: clipId, sourceType, orgFileId, label, durationMs, text } = clip
+    const { id: clipId, sourceType, orgFileId, label, durationMs, mimeType, text } = clip
     if (sourceType === 'text') {
       return [
-        { clipId, kind: 'text', description: quoted(text?.content ?? ''), label: 'Text', enabled: false },
+        {
+          clipId,
+          kind: 'text',
+          icon: 'mdi-format-text',
+          description: quoted(text?.content ?? ''),
+          label: 'Text',
+          enabled: false,
+        },
       ]
     }
     if (sourceType !== 'file' || !orgFileId || orgFileId.startsWith('music:')) return []
@@ -27,6 +36,7 @@ export function slotRowsOf(clips: readonly EditorClip[]): SlotRow[] {
       {
         clipId,
         kind: 'media',
+        icon: mediaIcon(mimeType),
         description: `${label || 'Clip'} · ${lengthLabel(durationMs)}`,
         label: `Clip ${++media}`,
         enabled: true,

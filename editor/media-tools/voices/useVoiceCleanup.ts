@@ -1,9 +1,6 @@
 import { ref } from 'vue'
 import type { EditorClip, VoiceCleanup } from '../../model/types'
-import { askForResult } from '../../services/project/awaitedResults'
-import { VideoEditorApi } from '../../services/videoEditorApi'
-
-const FAILED = 'Couldn’t enhance this audio — try again.'
+import { askForCleanVoice } from './askForCleanVoice'
 
 /** Has recorded voices cleaned, one at a time. The cleaned sound finds its clip by itself. */
 export function useVoiceCleanup(orgIdNow: () => string) {
@@ -11,21 +8,15 @@ export function useVoiceCleanup(orgIdNow: () => string) {
   const runningClipId = ref<string | null>(null)
   const error = ref('')
 
-  async function runVoiceCleanup({ id: clipId, orgFileId, voiceCleanup, label }: EditorClip): Promise<void> {
+  async function runVoiceCleanup(clip: EditorClip): Promise<void> {
     const orgId = orgIdNow()
-    const source = voiceCleanup?.originalOrgFileId ?? orgFileId
-    if (!source || !orgId || runningClipId.value) return
-    const body = { orgFileId: source, strength: strength.value, label }
-    runningClipId.value = clipId
+    if (!clip.orgFileId || !orgId || runningClipId.value) return
+    runningClipId.value = clip.id
     error.value = ''
     try {
-      await askForResult(
-        { orgId, clipId, kind: 'cleanup' },
-        async requestId => (await VideoEditorApi.voiceCleanup(orgId, { ...body, requestId })).data,
-        FAILED,
-      )
+      await askForCleanVoice(orgId, clip, strength.value)
     } catch {
-      error.value = FAILED
+      error.value = 'Couldn’t enhance this audio — try again.'
     } finally {
       runningClipId.value = null
     }

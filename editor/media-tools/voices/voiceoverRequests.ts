@@ -7,7 +7,7 @@ import { messageOf } from '../../services/messageOf'
 import { askForResult, type MadeFile } from '../../services/project/awaitedResults'
 import { VideoEditorApi } from '../../services/videoEditorApi'
 
-const EMPTY = 'The voiceover came back empty'
+export const EMPTY_VOICEOVER = 'The voiceover came back empty'
 
 /** The script that the cloud writes from a brief, or from what a video shows; empty when it wrote none. */
 export async function writtenScript(
@@ -45,15 +45,25 @@ interface Asked {
  * Has a voice block spoken. The sound finds the block by itself, so nobody has to wait here. Rejects with a text
  * for people, which the block keeps too.
  */
-export async function requestVoiceover({ comp, clip, orgId, keepsOwnVoice }: Asked): Promise<void> {
-  if (!clip.voice) return
+export async function requestVoiceover({
+  comp,
+  clip,
+  orgId,
+  keepsOwnVoice,
+}: Asked): Promise<MadeFile | null> {
+  if (!clip.voice) return null
   const { id: clipId, durationMs, label } = clip
   const block: SpokenBlock = { voice: copyOf(clip.voice), targetMs: durationMs, label }
   comp.setVoiceState(clipId, { status: 'generating', error: undefined })
   const speak = keepsOwnVoice ? cleanTake : speakTake
   const ask = block.voice.source === 'recording' ? speak : speakScript
   try {
-    await askForResult({ orgId, clipId, kind: 'voiceover' }, requestId => ask(orgId, block, requestId), EMPTY)
+    return await askForResult<MadeFile>(
+      { orgId, clipId, kind: 'voiceover' },
+      block,
+      requestId => ask(orgId, block, requestId),
+      EMPTY_VOICEOVER,
+    )
   } catch (failure) {
     const error = messageOf(failure, "Couldn't generate that voiceover.")
     comp.setVoiceState(clipId, { status: 'error', error })

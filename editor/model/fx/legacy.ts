@@ -143,7 +143,7 @@ export function legacyFxInOut(clip: Pick<EditorClip, 'fx' | 'durationMs'>): {
 } {
   const presetAt = (edge: Edge, isAtEdge: (span: FxSpan) => boolean): LegacyFx | null => {
     for (const span of clip.fx ?? []) {
-      if (fxDirection(span) !== edge || !isAtEdge(span)) continue
+      if (span.whole || fxDirection(span) !== edge || !isAtEdge(span)) continue
       const type = legacyFxType(span.type, edge, String(span.params.from ?? 'left'))
       if (type) return { type, durationMs: span.durationMs }
     }

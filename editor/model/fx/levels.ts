@@ -8,45 +8,57 @@ import { fxDirection } from './span'
  * milliseconds) and as an FFmpeg expression of a clip-relative time in seconds; the pairs must agree.
  */
 
-type Window = Pick<FxSpan, 'startMs' | 'durationMs'>
+type Span = Pick<FxSpan, 'startMs' | 'durationMs' | 'whole'>
 
-const endOf = (span: Window) => span.startMs + span.durationMs
-
-export function fxClockMs(span: Window, t: number): number {
-  return t - span.startMs
+/** The time that an effect runs by. Of one that was cut only a part lies in the clip. */
+export function fxWindow(span: Span): { startMs: number; endMs: number } {
+  const { startMs, durationMs } = span.whole ?? span
+  return { startMs, endMs: startMs + durationMs }
 }
 
-export function fxClockExpr(span: Window, time: string): string {
-  return `(${time}-${secondsText(span.startMs)})`
+export function fxClockMs(span: Span, t: number): number {
+  return t - fxWindow(span).startMs
 }
 
-export function isFxActive(span: Window, t: number): boolean {
-  return t >= span.startMs && t <= endOf(span)
+export function fxClockExpr(span: Span, time: string): string {
+  return since(fxWindow(span).startMs, time)
 }
 
-export function activeExpr(span: Window, time: string): string {
-  return `between(${time},${secondsText(span.startMs)},${secondsText(endOf(span))})`
+/** The seconds since a moment; in brackets, for one before the clip's start is negative. */
+const since = (startMs: number, time: string) => `(${time}-(${secondsText(startMs)}))`
+
+export function isFxActive(span: Span, t: number): boolean {
+  const { startMs, endMs } = fxWindow(span)
+  return t >= startMs && t <= endMs
 }
 
-export function fxLinearProgress(span: Window, t: number): number {
-  if (span.durationMs <= 0) return t >= span.startMs ? 1 : 0
-  return clamp((t - span.startMs) / span.durationMs, 0, 1)
+export function activeExpr(span: Span, time: string): string {
+  const { startMs, endMs } = fxWindow(span)
+  return `between(${time},${secondsText(startMs)},${secondsText(endMs)})`
 }
 
-export function linearProgressExpr(span: Window, time: string): string {
-  const start = secondsText(span.startMs)
-  if (span.durationMs <= 0) return `gte(${time},${start})`
-  return `clip((${time}-${start})/${secondsText(span.durationMs)},0,1)`
+export function fxLinearProgress(span: Span, t: number): number {
+  const { startMs, endMs } = fxWindow(span)
+  if (endMs <= startMs) return t >= startMs ? 1 : 0
+  return clamp((t - startMs) / (endMs - startMs), 0, 1)
+}
+
+export function linearProgressExpr(span: Span, time: string): string {
+  const { startMs, endMs } = fxWindow(span)
+  if (endMs <= startMs) return `gte(${time},${secondsText(startMs)})`
+  return `clip(${since(startMs, time)}/${secondsText(endMs - startMs)},0,1)`
 }
 
 export function fxEasedProgress(span: FxSpan, t: number): number {
-  if (t >= endOf(span)) return 1
-  return t <= span.startMs ? 0 : applyEasing(span.easing, fxLinearProgress(span, t), span.curve)
+  const { startMs, endMs } = fxWindow(span)
+  if (t >= endMs) return 1
+  return t <= startMs ? 0 : applyEasing(span.easing, fxLinearProgress(span, t), span.curve)
 }
 
 export function easedProgressExpr(span: FxSpan, time: string): string {
+  const { startMs, endMs } = fxWindow(span)
   const eased = easingExpr(span.easing, linearProgressExpr(span, time), span.curve)
-  return `if(gte(${time},${secondsText(endOf(span))}),1,if(lte(${time},${secondsText(span.startMs)}),0,${eased}))`
+  return `if(gte(${time},${secondsText(endMs)}),1,if(lte(${time},${secondsText(startMs)}),0,${eased}))`
 }
 
 /** How much of the layer is there: 0 is off, 1 fully on. */
@@ -61,8 +73,8 @@ export function rampLevelExpr(span: FxSpan, time: string): string {
 }
 
 /** The time that a lasting effect takes to come up, and to go. */
-export function presenceEdgeMs(span: Window): number {
-  return Math.min(400, 0.2 * span.durationMs)
+export function presenceEdgeMs(span: Span): number {
+  return Math.min(400, 0.2 * (span.whole ?? span).durationMs)
 }
 
 /** 0 at both ends of the span and outside it, 1 between its edges. Strength is not part of it. */
@@ -70,8 +82,9 @@ export function presenceLevel(span: FxSpan, t: number): number {
   if (!isFxActive(span, t)) return 0
   const edge = presenceEdgeMs(span)
   if (edge <= 0) return 1
+  const { startMs, endMs } = fxWindow(span)
   const eased = (ms: number) => (ms < edge ? applyEasing(span.easing, ms / edge, span.curve) : 1)
-  return Math.min(eased(t - span.startMs), eased(endOf(span) - t))
+  return Math.min(eased(t - startMs), eased(endMs - t))
 }
 
 export function presenceLevelExpr(span: FxSpan, time: string): string {
@@ -83,8 +96,9 @@ export function presenceLevelExpr(span: FxSpan, time: string): string {
     // A held edge jumps when it is complete, give or take a rounding; the plain text of "hold" never jumps.
     return span.easing === 'hold' ? `gte(${progress},0.9999)` : easingExpr(span.easing, progress, span.curve)
   }
-  const rise = eased(`${time}-${secondsText(span.startMs)}`)
-  const fall = eased(`${secondsText(endOf(span))}-${time}`)
+  const { startMs, endMs } = fxWindow(span)
+  const rise = eased(since(startMs, time))
+  const fall = eased(`${secondsText(endMs)}-${time}`)
   return `(${active}*min(${rise},${fall}))`
 }
 

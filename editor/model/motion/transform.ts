@@ -57,3 +57,14 @@ export function transformAt(
     rotateDeg: between(a.rotateDeg, b.rotateDeg, 'rotation', 0),
   }
 }
+
+/**
+ * Gives a main picture that goes to another layer the size it had: there the scale is its width, while on the main
+ * layer it fits into the frame. `aspect` is its own width by height, in units of the frame's.
+ */
+export function keepMainSize(clip: Pick<EditorClip, 'keyframes' | 'transform'>, aspect: number): void {
+  const fit = Math.min(1, aspect)
+  const place = clip.transform ?? defaultTransform(true)
+  clip.transform = { ...place, scale: place.scale * fit }
+  for (const keyframe of clip.keyframes ?? []) if (keyframe.scale) keyframe.scale *= fit
+}

@@ -1,4 +1,4 @@
-import { clamp, times } from '../numbers'
+import { clamp, num, times } from '../numbers'
 import type { FadeCurve } from '../types'
 
 export const FADE_CURVES: readonly { key: FadeCurve; label: string }[] = [
@@ -21,8 +21,10 @@ export function fadeCurveSamples(curve: string | undefined, count = 18): { t: nu
   return times(count + 1, i => ({ t: i / count, g: fadeCurveGain(curve, i / count) }))
 }
 
-/** The curve's name in FFmpeg's audio fade. */
-export function afadeCurveName(curve: string | undefined): 'exp' | 'losi' | 'tri' {
-  if (curve === 'exponential') return 'exp'
-  return curve === 'logistic' ? 'losi' : 'tri'
+/** The same gain as an FFmpeg expression; `part` is one within 0..1. */
+export function fadeCurveExpr(curve: string | undefined, part: string): string {
+  if (curve === 'exponential') return `((exp(4*${part})-1)/${num(Math.expm1(4), 6)})`
+  if (curve !== 'logistic') return part
+  const [from, to] = [logistic(0), logistic(1)]
+  return `((1/(1+exp(5-10*${part}))-${num(from, 6)})/${num(to - from, 6)})`
 }

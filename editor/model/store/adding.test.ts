@@ -165,6 +165,17 @@ describe('blocks', () => {
     expect(kinds).toEqual(['circle', 'line', 'rect'])
   })
 
+  test('a title stands at the playhead, on a layer of its own among captions and other titles', () => {
+    const comp = compWith([])
+    comp.addCaptionClips([{ startMs: 0, endMs: 9000, text: 'Spoken' }])
+    const titles = [2000, 2500].map(atMs => comp.addTextClip('title', atMs))
+    expect(titles.map(title => title?.startMs)).toEqual([2000, 2500])
+    const layers = comp.composition.clips.map(({ trackId }) => trackId)
+    expect(new Set(layers).size).toBe(3)
+    comp.undo()
+    expect(comp.composition.tracks.filter(({ kind }) => kind === 'text')).toHaveLength(2)
+  })
+
   test.each([
     [1920, 1080],
     [1080, 1920],

@@ -5,7 +5,7 @@ import type { EditorClip, EditorTrack, MediaItem, SourceType } from '../types'
 import { DEFAULT_STILL_MS, MIN_CLIP_MS } from '../limits'
 import { clamp } from '../numbers'
 import { copyOf } from './copies'
-import { canAddLayer, insertLayer, isLinkedElsewhere, settleLayers } from './layers'
+import { canAddLayer, insertLayer, isCaptionLayer, isLinkedElsewhere, settleLayers } from './layers'
 import {
   AI_VIDEO_MS,
   animateLength,
@@ -107,6 +107,11 @@ export function addEdits(state: StoreState) {
     return added
   }
 
+  /** Whether a new title or shape fits on a layer at its time. */
+  function isOpenAt({ id }: EditorTrack, startMs: number): boolean {
+    return state.clipsOf(id).every(clip => clip.startMs >= startMs + TITLE_MS || clipEndMs(clip) <= startMs)
+  }
+
   function ownsItsSound(clip: EditorClip): boolean {
     if (clip.sourceType !== 'file' || clip.hasAudio === false || clip.audioDetached) return false
     if (isImageMime(clip.mimeType) || isAudioMime(clip.mimeType)) return false
@@ -159,23 +164,35 @@ export function addEdits(state: StoreState) {
       })
     },
 
-    addVoiceBlock(trackId: string, atMs?: number): EditorClip | null {
+    addVoiceBlock(
+      trackId: string,
+      atMs?: number,
+      { lengthMs = VOICE_BLOCK_MS, label = 'Voiceover' } = {},
+    ): EditorClip | null {
       if (state.track(trackId)?.kind !== 'audio') return null
       history.record()
       return addBlock(trackId, 'ai-voice', atMs, {
-        label: 'Voiceover',
-        durationMs: VOICE_BLOCK_MS,
+        label,
+        durationMs: lengthMs,
         voice: newVoiceBlock(),
       })
     },
 
     addTextClip(presetKey: string, atMs: number, trackId?: string): EditorClip | null {
+      const startMs = askedTime(atMs)
       const asked = state.track(trackId)
-      const track = asked?.kind === 'text' ? asked : composition.tracks.find(({ kind }) => kind === 'text')
-      if (!track) return null
+      const isFull = !canAddLayer(state, 'text')
+      const ordinary = composition.tracks.filter(
+        track => track.kind === 'text' && !isCaptionLayer(state, track),
+      )
+      const free = ordinary.find(track => isOpenAt(track, startMs)) ?? (isFull ? ordinary[0] : undefined)
+      const found = asked?.kind === 'text' ? asked : free
+      if (!found && isFull) return null
       history.record()
+      const track = found ?? insertLayer(state, 'text', 'top', { autoCreated: true })
+      if (!track) return null
       const { label, style } = textPreset(presetKey)
-      return addBlock(track.id, 'text', atMs, {
+      return addBlock(track.id, 'text', startMs, {
         label,
         durationMs: TITLE_MS,
         volume: 0,
@@ -186,13 +203,13 @@ export function addEdits(state: StoreState) {
 
     addShapeClip(presetKey: string, atMs: number, trackId?: string): EditorClip | null {
       const startMs = askedTime(atMs)
-      const isOpen = ({ id }: EditorTrack) =>
-        state.clipsOf(id).every(clip => clip.startMs >= startMs + TITLE_MS || clipEndMs(clip) <= startMs)
       const asked = state.track(trackId)
       const found =
         asked?.kind === 'video'
           ? asked
-          : composition.tracks.find(track => track.kind === 'video' && !track.isMain && isOpen(track))
+          : composition.tracks.find(
+              track => track.kind === 'video' && !track.isMain && isOpenAt(track, startMs),
+            )
       if (!found && !canAddLayer(state, 'video')) return null
       history.record()
       const track = found ?? insertLayer(state, 'video', 'top', { autoCreated: true })

@@ -48,7 +48,10 @@ export function blockEdits(state: StoreState) {
     const { status, error } = patch as Partial<AiBlockState & VoiceBlock & AnimateBlock>
     history.revise(
       clip => clip.id === clipId && clip[key] !== undefined,
-      clip => Object.assign(clip[key] ?? {}, { status, ...('error' in patch && { error }) }),
+      clip => {
+        Object.assign(clip[key] ?? {}, { status, ...('error' in patch && { error }) })
+        if (clip.animate?.status === 'ready' && !clip.animate.html) clip.animate.status = 'empty'
+      },
     )
   }
 
@@ -197,7 +200,6 @@ export function blockEdits(state: StoreState) {
         srcUrl,
         mimeType,
         voice: undefined,
-        label: 'Voiceover',
         srcDurationMs: durationMs ?? clip.durationMs,
         ...(durationMs && { durationMs }),
       })

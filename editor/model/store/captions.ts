@@ -8,12 +8,11 @@ import type { CaptionAnim, ClipText, EditorClip, EditorTrack } from '../types'
 import type { CaptionsByLanguage, CaptionSegment } from './captionSegments'
 import { copyOf } from './copies'
 import { wordsShifted } from './cuts'
-import { insertLayer, moveAside } from './layers'
+import { CAPTION_LAYER_LABEL, insertLayer, moveAside } from './layers'
 import { newClip } from './newClips'
 import { isFree } from './placing'
 import { inStartOrder, type StoreState } from './state'
 
-const LAYER_LABEL = 'Captions'
 /** The language key of lines that were taken from the timeline. */
 const ORIGINAL = 'original'
 
@@ -143,10 +142,10 @@ export function captionEdits(state: StoreState) {
 
   function captionLayer(): EditorTrack | undefined {
     const textLayers = composition.tracks.filter(({ kind }) => kind === 'text')
-    const own = textLayers.find(({ label }) => label === LAYER_LABEL)
+    const own = textLayers.find(({ label }) => label === CAPTION_LAYER_LABEL)
     if (own) return own
-    const layer = insertLayer(state, 'text', 'top', { label: LAYER_LABEL }) ?? textLayers[0]
-    if (layer && state.clipsOf(layer.id).length === 0) layer.label = LAYER_LABEL
+    const layer = insertLayer(state, 'text', 'top', { label: CAPTION_LAYER_LABEL }) ?? textLayers[0]
+    if (layer && state.clipsOf(layer.id).length === 0) layer.label = CAPTION_LAYER_LABEL
     return layer
   }
 

@@ -111,6 +111,30 @@ test('a drift over a photo leaves no bars beside it and lasts as long as the cli
   expect(drift()?.map(([atMs]) => atMs)).toEqual([0, 3000])
 })
 
+test('what moves or lasts in a clip is stretched with its speed, and stays so when it is opened again', () => {
+  const fx = { id: 'out', type: 'fade', startMs: 3000, durationMs: 1000, easing: 'linear' } as const
+  const comp = compWith([
+    {
+      id: 'M1',
+      startMs: 0,
+      durationMs: 4000,
+      keyframes: [1000, 4000].map(atMs => ({ atMs, easing: 'linear', volume: 1 })),
+      fx: [{ ...fx, params: { direction: 'out' } }],
+    },
+  ])
+  const times = () => {
+    const { keyframes = [], fx: spans = [] } = clipOf(comp, 'M1')
+    return [...keyframes.map(({ atMs }) => atMs), ...spans.flatMap(span => [span.startMs, span.durationMs])]
+  }
+  comp.setClipSpeed('M1', 2)
+  expect(times()).toEqual([500, 2000, 1500, 500])
+  comp.loadComposition(comp.snapshotForSave().composition)
+  expect(times()).toEqual([500, 2000, 1500, 500])
+  const points = [0, 1].map(atPct => ({ atPct, speed: 0.5 }))
+  comp.setSpeedCurve('M1', { points, smooth: false })
+  expect(times()).toEqual([2000, 8000, 6000, 2000])
+})
+
 describe('keyframes', () => {
   const at = (atMs: number, fields: Partial<Keyframe> = {}): Keyframe => ({
     atMs,

@@ -18,6 +18,7 @@ import type {
   LookEffect,
 } from '../types'
 import { assignFields } from './copies'
+import { refitMovement } from './cuts'
 import { settleLayers } from './layers'
 import type { StepOption } from './options'
 import type { StoreState } from './state'
@@ -60,7 +61,11 @@ export function clipValueEdits(state: StoreState) {
       if (options.snapshot !== false) history.record()
       const { durationMs, ...fields } = soundFields(patch)
       assignFields(clip, fields)
-      if (durationMs !== undefined) clip.durationMs = Math.max(MIN_CLIP_MS, durationMs)
+      if (durationMs !== undefined) {
+        const formerMs = clip.durationMs
+        clip.durationMs = Math.max(MIN_CLIP_MS, durationMs)
+        refitMovement(clip, formerMs, 0, state.isMainClip(clip))
+      }
       if (durationMs !== undefined || fields.startMs !== undefined) settleLayers(state)
     },
 

@@ -1,4 +1,6 @@
 import { clipEndMs, makeId } from '../media'
+import { keepMainSize } from '../motion/transform'
+import { pictureAspects } from '../pictureAspects'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
 import { copyOf } from './copies'
 import { insertLayer, settleLayers, sweepAutoLayers } from './layers'
@@ -18,6 +20,7 @@ interface ClipboardItem {
   offsetMs: number
   trackId: string
   kind: TrackKind
+  isMain: boolean
 }
 
 const EMPTY: EditorClipboard = { items: [], spanMs: 0 }
@@ -57,8 +60,16 @@ export function clipboardEdits(state: StoreState) {
         offsetMs: clip.startMs - startMs,
         trackId: clip.trackId,
         kind: state.track(clip.trackId)?.kind ?? 'video',
+        isMain: state.isMainClip(clip),
       })),
     }
+  }
+
+  /** A picture's shape beside the frame's; the frame's own while it isn't known. */
+  function aspectInFrame({ srcUrl = '', animate }: EditorClip): number {
+    const frame = composition.width / composition.height
+    const own = animate ? animate.width / animate.height : pictureAspects.get(srcUrl)
+    return (own ?? frame) / frame
   }
 
   function paste({ items }: EditorClipboard, atMs: number): string[] {
@@ -89,6 +100,7 @@ export function clipboardEdits(state: StoreState) {
       chosen.set(item.trackId, track)
       const clip = duplicateOf(item.clip)
       clip.trackId = track.id
+      if (item.isMain && !track.isMain && !clip.shape) keepMainSize(clip, aspectInFrame(clip))
       const others = state.clipsOf(track.id)
       // Overlaps too small to matter must not send a clip behind the next one, away from what it is linked to.
       const fits = isFree(others, startMs, durationMs)

@@ -1,4 +1,4 @@
-import { clipEndMs, isImageMime, makeId } from '../media'
+import { clipEndMs, isAudioMime, isImageMime, makeId } from '../media'
 import { lengthLabel } from '../time'
 import type { EditorClip, MediaItem } from '../types'
 import { assignFields } from './copies'
@@ -87,6 +87,9 @@ export function combineEdits(state: StoreState) {
       const slot = clip?.slot
       if (!clip || !slot) return { ok: false, reason: 'That spot is already filled.' }
       const { orgFileId, srcUrl, mimeType, label } = media
+      if (isAudioMime(mimeType) && state.track(clip.trackId)?.kind !== 'audio') {
+        return { ok: false, reason: `“${slot.label}” needs a picture or a film, and this is a sound.` }
+      }
       const durationMs = knownLength(media.durationMs)
       if (!isImageMime(mimeType) && durationMs && durationMs < clip.durationMs) {
         const length = lengthLabel(clip.durationMs)

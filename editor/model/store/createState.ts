@@ -54,13 +54,12 @@ export function createState() {
   const snapshots = createSnapshots({ composition, captions })
 
   function rememberRest(): () => void {
-    const { fps, cloudSync } = composition
-    const extraAspects = copyOf(composition.extraAspects)
+    const { cloudSync } = composition
     const shelf = copyOf(composition.shelf)
     const look = captionLook.value
     const putSelectionBack = selection.remember()
     return () => {
-      Object.assign(composition, { fps, cloudSync, extraAspects })
+      composition.cloudSync = cloudSync
       if (shelf) composition.shelf = shelf
       else delete composition.shelf
       captionLook.value = look

@@ -1,9 +1,11 @@
 import { toRaw } from 'vue'
-import { fitFxSpan } from '../fx/span'
+import { fxOfClipPart, fxOfTrimmedClip, fxStretched } from '../fx/parts'
+import { isImageMime } from '../media'
 import { motionForLength } from '../motion/cameraMotions'
 import { clamp, lerp, times } from '../numbers'
 import { normalizeSpeedCurve, sourceOffsetAt, speedAt } from '../timing/speed'
 import type { EditorClip, FxSpan, Keyframe, SpeedCurve } from '../types'
+import { keyframesOfPart } from './cutKeyframes'
 import { duplicateOf } from './newClips'
 
 /** Points along a smooth ramp that make a piece of it straight enough not to tell. */
@@ -43,15 +45,6 @@ export function setKeyframes(clip: EditorClip, keyframes: readonly Keyframe[] | 
   else delete clip.keyframes
 }
 
-/** Moves the keyframes in time; those before the clip's new start are lost. */
-export function shiftKeyframes(clip: EditorClip, byMs: number): void {
-  const shifted = clip.keyframes?.map(keyframe => ({ ...keyframe, atMs: keyframe.atMs + byMs }))
-  setKeyframes(
-    clip,
-    shifted?.filter(({ atMs }) => atMs >= 0),
-  )
-}
-
 /** The words of a moving caption keep their moments when its beginning moves; those outside are not lit. */
 export function shiftWords({ text }: EditorClip, byMs: number): void {
   if (!text?.captionAnim || byMs === 0) return
@@ -63,12 +56,34 @@ export const wordsShifted = <Word extends { startMs: number; endMs: number }>(
   byMs: number,
 ): Word[] => words.map(word => ({ ...word, startMs: word.startMs + byMs, endMs: word.endMs + byMs }))
 
-/** For changes of a clip's length: a camera motion goes on lasting as long as the clip. */
-export function withItsMotion(clip: EditorClip, resize: () => void): void {
-  const { keyframes = [], durationMs } = clip
-  resize()
-  const motion = motionForLength(keyframes, durationMs, clip.durationMs)
+/** A camera motion goes on lasting as long as its clip. Answers whether the clip has one. */
+function fitMotion(clip: EditorClip, formerMs: number): boolean {
+  const motion = motionForLength(clip.keyframes ?? [], formerMs, clip.durationMs)
   if (motion) setKeyframes(clip, motion)
+  return motion !== null
+}
+
+/** What moves or lasts in a trimmed clip keeps to its moments. A photo has none: its camera motion fits the clip. */
+export function refitMovement(clip: EditorClip, formerMs: number, cutMs: number, isMain: boolean): void {
+  if (clip.durationMs === formerMs) return
+  setFx(clip, fxOfTrimmedClip({ ...clip, durationMs: formerMs }, cutMs, clip.durationMs))
+  const isCut = clip.durationMs < formerMs && !isImageMime(clip.mimeType)
+  // Keyframes beyond the end stay, for what is trimmed there can be pulled out again.
+  if (isCut || !fitMotion(clip, formerMs)) setKeyframes(clip, keyframesOfPart(clip, cutMs, Infinity, isMain))
+}
+
+/** For changes of speed: whatever moves or lasts in the clip is stretched with it. */
+export function stretching(clip: EditorClip, resize: () => void): void {
+  const formerMs = clip.durationMs
+  resize()
+  const factor = clip.durationMs / formerMs
+  if (factor === 1) return
+  setFx(clip, fxStretched(clip, factor))
+  if (!fitMotion(clip, formerMs))
+    setKeyframes(
+      clip,
+      clip.keyframes?.map(keyframe => ({ ...keyframe, atMs: keyframe.atMs * factor })),
+    )
 }
 
 /** In start order. */
@@ -81,21 +96,12 @@ export function setFx(clip: EditorClip, spans: readonly FxSpan[]): void {
  * Shortens a clip to the stretch between two of its times, with everything in it that counts from its start.
  * Its place on the timeline is the caller's business.
  */
-function keepPart(clip: EditorClip, fromMs: number, toMs: number): void {
+function keepPart(clip: EditorClip, fromMs: number, toMs: number, isMain: boolean): void {
   const losesEnd = toMs < clip.durationMs
+  setKeyframes(clip, keyframesOfPart(clip, fromMs, losesEnd ? toMs : Infinity, isMain))
+  setFx(clip, fxOfClipPart(clip, fromMs, toMs - fromMs))
   Object.assign(clip, playbackOfPart(clip, fromMs, toMs))
-  shiftKeyframes(clip, -fromMs)
   shiftWords(clip, -fromMs)
-  if (losesEnd)
-    setKeyframes(
-      clip,
-      clip.keyframes?.filter(({ atMs }) => atMs <= clip.durationMs),
-    )
-  const refitted = clip.fx?.map(span => ({
-    ...span,
-    ...fitFxSpan(clip.durationMs, span.startMs - fromMs, span.durationMs),
-  }))
-  setFx(clip, refitted ?? [])
 
   if (fromMs > 0) {
     delete clip.fadeInMs
@@ -111,30 +117,20 @@ function keepPart(clip: EditorClip, fromMs: number, toMs: number): void {
 }
 
 /** Takes a stretch off the beginning of a clip. */
-export function cutHead(clip: EditorClip, cutMs: number): void {
-  keepPart(clip, Math.round(clamp(cutMs, 0, clip.durationMs - 1)), clip.durationMs)
+export function cutHead(clip: EditorClip, cutMs: number, isMain: boolean): void {
+  keepPart(clip, Math.round(clamp(cutMs, 0, clip.durationMs - 1)), clip.durationMs, isMain)
 }
 
 /** Leaves only the beginning of a clip. */
-export function cutTail(clip: EditorClip, lengthMs: number): void {
-  keepPart(clip, 0, Math.min(clip.durationMs, Math.max(1, Math.round(lengthMs))))
+export function cutTail(clip: EditorClip, lengthMs: number, isMain: boolean): void {
+  keepPart(clip, 0, Math.min(clip.durationMs, Math.max(1, Math.round(lengthMs))), isMain)
 }
 
 /** Leaves the part of a clip before an offset and answers the part after it, as a new clip. */
-export function cutInTwo(clip: EditorClip, offsetMs: number): EditorClip {
-  const { keyframes = [], fx = [] } = clip
-  // A timed effect goes, whole, to the part that holds its middle.
-  const isLeft = (span: FxSpan) => span.startMs + span.durationMs / 2 < offsetMs
+export function cutInTwo(clip: EditorClip, offsetMs: number, isMain: boolean): EditorClip {
   const right = duplicateOf(clip)
   right.startMs = clip.startMs + offsetMs
-  setFx(right, right.fx?.filter(span => !isLeft(span)) ?? [])
-  keepPart(right, offsetMs, clip.durationMs)
-
-  setFx(clip, fx.filter(isLeft))
-  setKeyframes(
-    clip,
-    keyframes.filter(({ atMs }) => atMs < offsetMs),
-  )
-  keepPart(clip, 0, offsetMs)
+  keepPart(right, offsetMs, clip.durationMs, isMain)
+  keepPart(clip, 0, offsetMs, isMain)
   return right
 }

@@ -1,8 +1,13 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { fxRampState, presenceFxStates } from '../fx/states'
+import { parseColor } from '../look/color'
+import { GRADE_DEFAULTS } from '../look/grade'
+import { channelAt, opacityAt } from '../motion/keyframes'
+import { transformAt } from '../motion/transform'
 import { sourceTimeAt } from '../timing/speed'
 import type { CompositionStore } from '../store'
-import type { EditorClip } from '../types'
-import { clipOf, compWith, layout, linkedPair, sourcePart } from '../testing/sampleComp'
+import type { EditorClip, FxSpan, Gradient, Keyframe } from '../types'
+import { clipOf, compWith, layout, linkedPair, sourcePart, type ClipSketch } from '../testing/sampleComp'
 
 /** The moment of the source that is shown at a time on the timeline. */
 function shownAt(clip: EditorClip, atMs: number): number {
@@ -31,6 +36,108 @@ const ramp = (smooth: boolean) => ({
     ],
   },
 })
+
+const curve = { x1: 0.3, y1: 0, x2: 0.2, y2: 0.9 }
+const place = { xPct: 20, yPct: 30, scale: 1.2, rotateDeg: 10, opacity: 0.2 }
+const pictureMoves: Keyframe[] = [
+  { atMs: 0, easing: 'ease-in-out', ...place, volume: 1, grade: { ...GRADE_DEFAULTS, exposure: 0.8 } },
+  { atMs: 1000, easing: 'ease-in', ...place, xPct: 70, opacity: 1, eases: { position: { easing: 'hold' } } },
+  { atMs: 2500, easing: 'custom', curve, ...place, yPct: 80, scale: 2, volume: 0.1 },
+  { atMs: 3900, easing: 'linear', ...place, rotateDeg: 90, volume: 0, grade: { ...GRADE_DEFAULTS, tint: 1 } },
+]
+const titlePlace = { xPct: 50, yPct: 50, fontSizePct: 5 }
+const gradient = (color: string): Gradient => ({
+  type: 'linear',
+  angleDeg: 0,
+  stops: [
+    { offset: 0, color },
+    { offset: 1, color: '#000000' },
+  ],
+})
+const titleMoves: Keyframe[] = [
+  { atMs: 0, easing: 'ease-out', ...titlePlace, color: '#ff0000', gradient: gradient('#00ff00') },
+  { atMs: 1500, easing: 'custom', curve, xPct: 10, yPct: 50 }, // colour and size pass it by
+  {
+    atMs: 3900,
+    easing: 'linear',
+    ...titlePlace,
+    fontSizePct: 20,
+    color: '#0000ff',
+    gradient: gradient('#ff00ff'),
+  },
+]
+const aShape: Partial<EditorClip> = {
+  sourceType: 'shape',
+  shape: {
+    kind: 'rect',
+    widthPct: 10,
+    heightPct: 10,
+    fill: '#ff0000',
+    strokeColor: null,
+    strokeWidthPct: 0,
+    radiusPct: 0,
+  },
+}
+const shapeStyle = {
+  widthPct: 10,
+  heightPct: 10,
+  fill: null,
+  strokeColor: null,
+  strokeWidthPct: 0,
+  radiusPct: 0,
+}
+const glow = { outerGlow: { color: '#ffffff', opacity: 1, sizePct: 4, spreadPct: 0 } }
+const shapeMoves: Keyframe[] = [
+  { atMs: 100, easing: 'ease-in', ...place, shape: shapeStyle },
+  { atMs: 3900, easing: 'linear', ...place, effects: glow, shape: { ...shapeStyle, widthPct: 90 } },
+]
+const fx = (type: string, startMs: number, durationMs: number, params = {}): FxSpan => ({
+  id: type,
+  type,
+  startMs,
+  durationMs,
+  easing: 'ease-in-out',
+  params,
+})
+const lasting = [fx('snow', 0, 4000), fx('neon', 1000, 800), fx('fade', 1100, 1500), fx('glitch', 2400, 1600)]
+
+/** All that can move in a clip, at a time on the timeline. */
+function valuesOf(clip: EditorClip, atMs: number, comp: CompositionStore) {
+  const clipMs = atMs - clip.startMs
+  const isMain = clip.trackId === 'M'
+  return {
+    place: !clip.text && transformAt(clip, clipMs, isMain),
+    textPlace: ['xPct', 'yPct', 'fontSizePct'].map(key =>
+      channelAt(
+        clip,
+        keyframe => keyframe[key as 'xPct'],
+        clipMs,
+        key === 'fontSizePct' ? 'textSize' : 'position',
+      ),
+    ),
+    opacity: opacityAt(clip, clipMs),
+    fill: comp.fillAtPlayhead(clip, atMs),
+    glow: comp.layerEffectsAtPlayhead(clip, atMs)?.outerGlow?.opacity,
+    shape: comp.shapeAtPlayhead(clip, atMs),
+    grade: comp.gradeAtPlayhead(clip, atMs),
+    volume: comp.volumeAtPlayhead(clip, atMs),
+    ramps: fxRampState(clip, clipMs, 'text', 1000, 1000),
+    presences: presenceFxStates(clip, clipMs).map(({ level, clockMs }) => [level, clockMs]),
+  }
+}
+
+/** Curves are kept with three decimals and colours with eight bits. */
+function expectAlike(value: unknown, expected: unknown, path: string): void {
+  if (typeof value === 'number' && typeof expected === 'number') {
+    expect(Math.abs(value - expected), `${path}: ${value}, was ${expected}`).toBeLessThan(0.25)
+  } else if (typeof value === 'string' && typeof expected === 'string') {
+    const difference = parseColor(value).map((part, i) => Math.abs(part - (parseColor(expected)[i] ?? NaN)))
+    expect(Math.max(...difference), `${path}: ${value}, was ${expected}`).toBeLessThan(3)
+  } else if (value && expected && typeof value === 'object') {
+    for (const [key, part] of Object.entries(expected))
+      expectAlike((value as Record<string, unknown>)[key], part, `${path}.${key}`)
+  } else expect(value, path).toEqual(expected)
+}
 
 describe('whatever is cut off, the rest shows what it showed', () => {
   const kinds: [string, Partial<EditorClip>][] = [
@@ -65,6 +172,38 @@ describe('whatever is cut off, the rest shows what it showed', () => {
       const shownMs = shownAt(clipAt(comp, 'M', now(atMs)), now(atMs))
       expect(Math.abs(shownMs - (before[i] ?? NaN)), `at ${atMs}`).toBeLessThan(15)
     })
+  })
+
+  const moving: [string, ClipSketch][] = [
+    ['a picture', { id: 'V1', startMs: 0, durationMs: 4000, keyframes: pictureMoves }],
+    ['a main picture', { id: 'M1', startMs: 0, durationMs: 4000, keyframes: pictureMoves }],
+    ['a title', { id: 'T1', startMs: 0, durationMs: 4000, keyframes: titleMoves }],
+    ['a shape', { id: 'V1', startMs: 0, durationMs: 4000, ...aShape, keyframes: shapeMoves }],
+    ['effects', { id: 'T1', startMs: 0, durationMs: 4000, fx: lasting }],
+  ]
+  const trims: typeof cuts = [
+    ...cuts,
+    [
+      'split off its last keyframe',
+      comp => comp.splitAtPlayhead(3800, comp.composition.clips[0]?.id),
+      at => at,
+    ],
+    ['trimmed start', comp => comp.trimClip(comp.composition.clips[0]?.id ?? '', 'start', 600), at => at],
+    ['trimmed end', comp => comp.trimClip(comp.composition.clips[0]?.id ?? '', 'end', -500), at => at],
+  ]
+  const moves = moving.flatMap(([kind, clip]) =>
+    trims.map(([cut, run, now]) => ({ kind, clip, cut, run, now })),
+  )
+
+  test.each(moves)('$kind that moves: $cut', ({ clip, run, now }) => {
+    const comp = compWith([clip])
+    comp.selectClip(clip.id)
+    const track = clip.id.charAt(0)
+    const looksAt = (atMs: number) => valuesOf(clipAt(comp, track, atMs), atMs, comp)
+    const times = [640, 900, 1290, 2010, 2600, 3390]
+    const before = times.map(looksAt)
+    run(comp)
+    times.forEach((atMs, i) => expectAlike(looksAt(now(atMs)), before[i], `at ${atMs}`))
   })
 
   test.each(['start', 'end'] as const)('a reversed clip trimmed at its %s', edge => {
@@ -140,9 +279,9 @@ describe('trimming', () => {
     ]
     const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 2000, keyframes }])
     comp.trimClip('M1', 'start', 300)
-    expect(clipOf(comp, 'M1').keyframes?.map(({ atMs }) => atMs)).toEqual([500])
+    expect(clipOf(comp, 'M1').keyframes?.map(({ atMs }) => atMs)).toEqual([0, 500])
     comp.trimClip('M1', 'start', 600)
-    expect(clipOf(comp, 'M1').keyframes).toBeUndefined()
+    expect(clipOf(comp, 'M1').keyframes?.map(({ atMs }) => atMs)).toEqual([0])
   })
 
   test('a new in-point or length holds for the whole linked set and makes room', () => {
@@ -170,7 +309,7 @@ describe('splitting', () => {
         transitionAfter: { type: 'fade', durationMs: 400 },
         keyframes: [500, 1000, 1500].map(atMs => ({ atMs, easing: 'linear' as const })),
         fx: [
-          { id: 'early', type: 'fade', startMs: 700, durationMs: 500, easing: 'linear', params: {} },
+          { id: 'early', type: 'fade', startMs: 100, durationMs: 500, easing: 'linear', params: {} },
           { id: 'middle', type: 'snow', startMs: 800, durationMs: 400, easing: 'linear', params: {} },
         ],
       },
@@ -181,8 +320,11 @@ describe('splitting', () => {
       fadeInMs: 1000,
       fadeInCurve: 'logistic',
       transitionAfter: null,
-      keyframes: [{ atMs: 500 }],
-      fx: [{ id: 'early', startMs: 500, durationMs: 500 }],
+      keyframes: [{ atMs: 500 }, { atMs: 1000 }],
+      fx: [
+        { id: 'early', startMs: 100, durationMs: 500 },
+        { id: 'middle', startMs: 800, durationMs: 200 },
+      ],
     })
     expect(right).toMatchObject({
       startMs: 2000,
@@ -191,7 +333,7 @@ describe('splitting', () => {
       fadeOutMs: 300,
       transitionAfter: { type: 'fade' },
       keyframes: [{ atMs: 0 }, { atMs: 500 }],
-      fx: [{ type: 'snow', startMs: 0, durationMs: 400 }],
+      fx: [{ type: 'snow', startMs: 0, durationMs: 200 }],
     })
     expect(clipOf(comp, 'M1').fadeOutMs ?? 0).toBe(0)
     expect(right?.fadeInMs ?? 0).toBe(0)

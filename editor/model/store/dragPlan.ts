@@ -147,7 +147,7 @@ export function planDrag(
   const { magnetTrackId, newLayer, targetTrackId } = options
   const staysOnMagnet = !newLayer && (!targetTrackId || targetTrackId === magnetTrackId)
   if (magnetTrackId && anchor.trackId === magnetTrackId && staysOnMagnet) {
-    return planReorder(drag, magnetTrackId, deltaMs)
+    return planReorder(drag, magnetTrackId, requestedMs) // a long clip gets to the front only from beyond 0
   }
   return planPlacement(drag, deltaMs)
 }

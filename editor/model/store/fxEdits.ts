@@ -92,6 +92,7 @@ export function fxEdits(state: StoreState) {
       })
       assignFields(span, { ...(easing && { easing }), ...(curve && { curve }) })
       if (startMs === undefined && durationMs === undefined) return
+      delete span.whole
       Object.assign(span, fitFxSpan(clip.durationMs, startMs ?? span.startMs, durationMs ?? span.durationMs))
       setFx(clip, clip.fx ?? [])
     },
@@ -108,6 +109,7 @@ export function fxEdits(state: StoreState) {
         span.params = fxParams(entry, span.params)
       })
       if (entry.mode === oldMode) return
+      delete span.whole
       Object.assign(span, fitFxSpan(clip.durationMs, span.startMs, entry.defaultMs))
       setFx(clip, clip.fx ?? [])
     },
@@ -117,6 +119,7 @@ export function fxEdits(state: StoreState) {
       if (!found || !Number.isFinite(startMs)) return null
       if (options.snapshot !== false) history.record()
       const { clip, span } = found
+      delete span.whole
       span.startMs = fitFxSpan(clip.durationMs, startMs, span.durationMs).startMs
       setFx(clip, clip.fx ?? [])
       return span.startMs
@@ -133,6 +136,7 @@ export function fxEdits(state: StoreState) {
       if (!found || !Number.isFinite(clipMs)) return null
       if (options.snapshot !== false) history.record()
       const { clip, span } = found
+      delete span.whole
       const endMs = span.startMs + span.durationMs
       if (edge === 'start') {
         span.startMs = clamp(Math.round(clipMs), 0, endMs - MIN_FX_MS)

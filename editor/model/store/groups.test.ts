@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { pictureAspects } from '../pictureAspects'
 import { clipOf, compWith, layout, linkedPair } from '../testing/sampleComp'
 
 beforeEach(() => {
@@ -38,6 +39,23 @@ describe('copies', () => {
     comp.pasteClips(1000)
     expect(layout(comp, 'V')).toEqual(['V1 0–1000', 'V3 1000–2000', 'V3 2000–3000'])
   })
+})
+
+test('a copy of a main picture keeps its size on another layer', () => {
+  pictureAspects.set('https://media/M2', 9 / 16)
+  const comp = compWith([
+    { id: 'M1', startMs: 0, durationMs: 1000, transform: { xPct: 40, yPct: 50, scale: 1.5 } },
+    { id: 'M2', startMs: 1000, durationMs: 1000 },
+    { id: 'V1', startMs: 5000, durationMs: 1000 },
+  ])
+  const copyOfClip = (id: string) => {
+    comp.selectClip(id)
+    comp.copySelection()
+    return comp.clipById(comp.pasteClips(0)[0] ?? '')
+  }
+  expect(copyOfClip('M1')).toMatchObject({ trackId: 'V', transform: { xPct: 40, scale: 1.5 } })
+  expect(copyOfClip('M2')?.transform?.scale).toBeCloseTo((9 / 16) ** 2) // as high as the frame
+  expect(copyOfClip('V1')?.transform).toBeUndefined()
 })
 
 describe('combining', () => {
@@ -90,6 +108,10 @@ test('a template slot takes footage that is long enough', () => {
   expect(comp.fillSlotClip('M1', { ...media, durationMs: 2000 })).toEqual({
     ok: false,
     reason: '“Intro” needs a clip at least 3.0s long.',
+  })
+  expect(comp.fillSlotClip('M1', { ...media, mimeType: 'audio/mpeg', durationMs: 9000 })).toEqual({
+    ok: false,
+    reason: '“Intro” needs a picture or a film, and this is a sound.',
   })
   expect(comp.fillSlotClip('M1', { ...media, durationMs: Infinity })).toEqual({ ok: true })
   expect(clipOf(comp, 'M1')).toMatchObject({ orgFileId: 'f', label: 'Intro', durationMs: 3000 })

@@ -7,10 +7,20 @@ import type { StoreState } from './state'
 
 const KIND_WORDS: Record<TrackKind, string> = { video: 'Video', audio: 'Audio', text: 'Text' }
 
+export const CAPTION_LAYER_LABEL = 'Captions'
+
 type LayerPlace = { before: string } | { after: string } | 'top' | 'bottom'
 
 export function canAddLayer({ composition }: StoreState, kind: TrackKind): boolean {
   return composition.tracks.filter(track => track.kind === kind).length < MAX_LAYERS_PER_KIND
+}
+
+/** Captions are written anew when their language or look changes, so nothing else goes among them. */
+export function isCaptionLayer(state: StoreState, { id, label }: EditorTrack): boolean {
+  return (
+    label === CAPTION_LAYER_LABEL ||
+    state.composition.clips.some(clip => clip.trackId === id && clip.isCaption)
+  )
 }
 
 export function newLayer(kind: TrackKind, label = KIND_WORDS[kind]): EditorTrack {

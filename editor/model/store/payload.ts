@@ -3,7 +3,7 @@ import { legacyFxInOut } from '../fx/legacy'
 import { MAX_LOOK_EFFECTS } from '../limits'
 import { gradeColorMatrix, gradeLut, isNeutralGrade, staticGrade } from '../look/grade'
 import { keyframeEaseTables } from '../motion/keyframes'
-import type { EditorClip, EditorComposition, Keyframe } from '../types'
+import type { EditorClip, EditorComposition, FxSpan, Keyframe } from '../types'
 import type { PayloadClip, PayloadKeyframe, RenderPayload } from './payloadTypes'
 
 function payloadKeyframe(keyframe: Keyframe): PayloadKeyframe {
@@ -55,15 +55,7 @@ function payloadClip(clip: EditorClip): PayloadClip {
     ...(colorGrade && { colorGrade }),
     effects: clip.effects?.slice(0, MAX_LOOK_EFFECTS) ?? null,
     frame: clip.frame ?? null,
-    fx: (clip.fx ?? []).map(({ id: spanId, type, startMs, durationMs: spanMs, easing, curve, params }) => ({
-      id: spanId,
-      type,
-      startMs: Math.round(startMs),
-      durationMs: Math.round(spanMs),
-      easing,
-      ...(curve && { curve }),
-      params: { ...params },
-    })),
+    fx: (clip.fx ?? []).map(payloadFx),
     ...legacyFxInOut(clip),
     text: clip.text ?? null,
     shape: clip.shape ?? null,
@@ -90,4 +82,17 @@ export function renderPayload(composition: EditorComposition): RenderPayload {
 
 export function hasSound({ clips }: RenderPayload): boolean {
   return clips.some(({ sourceType, muted, volume }) => sourceType === 'file' && !muted && volume > 0)
+}
+
+/** An effect that was cut is given with its own time, by which it runs. */
+function payloadFx({ id, type, startMs, durationMs, easing, curve, params, whole }: FxSpan): FxSpan {
+  return {
+    id,
+    type,
+    startMs: Math.round(whole?.startMs ?? startMs),
+    durationMs: Math.round(whole?.durationMs ?? durationMs),
+    easing,
+    ...(curve && { curve }),
+    params: { ...params },
+  }
 }

@@ -83,7 +83,7 @@ export function shiftClip(state: StoreState, clip: EditorClip, byMs: number): vo
   clip.startMs = Math.max(0, startMs)
   if (startMs >= 0) return
   if (clip.durationMs + startMs < MIN_CLIP_MS) state.remove(({ id }) => id === clip.id)
-  else cutHead(clip, -startMs)
+  else cutHead(clip, -startMs, state.isMainClip(clip))
 }
 
 /** Lays the main track end to end from 0; what is linked moves along. Answers whether anything moved. */

@@ -1,3 +1,4 @@
+import { refitMovement } from './cuts'
 import { collides, shiftClip } from './placing'
 import { moveAside, settleLayers } from './layers'
 import type { StoreState } from './state'
@@ -19,7 +20,9 @@ export function retimingEdits(state: StoreState) {
         if (!clip) continue
         const shiftMs = startMs - clip.startMs
         for (const member of state.linkedWith(clip)) {
+          const formerMs = member.durationMs
           member.durationMs = durationMs
+          refitMovement(member, formerMs, 0, state.isMainClip(member))
           shiftClip(state, member, shiftMs)
           moved.add(member.id)
         }

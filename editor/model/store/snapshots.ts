@@ -1,7 +1,7 @@
 import { toRaw } from 'vue'
 import { defaultTransform } from '../motion/transform'
 import { roundTo } from '../numbers'
-import type { EditorClip, EditorComposition, EditorTrack } from '../types'
+import type { AspectKey, EditorClip, EditorComposition, EditorTrack } from '../types'
 import type { CaptionsByLanguage } from './captionSegments'
 import { copyOf, sameContent } from './copies'
 
@@ -17,6 +17,8 @@ export interface Snapshot {
   readonly clips: readonly EditorClip[]
   readonly width: number
   readonly height: number
+  readonly fps: number
+  readonly extraAspects: readonly AspectKey[]
   readonly snapMode: boolean
   readonly captions: CaptionSets
 }
@@ -40,12 +42,14 @@ export function createSnapshots({ composition, captions }: SnapshotSource) {
   }
 
   function take(): Snapshot {
-    const { tracks, clips, width, height, snapMode } = toRaw(composition)
+    const { tracks, clips, width, height, fps, extraAspects, snapMode } = toRaw(composition)
     return {
       tracks: copyOf(tracks),
       clips: toRaw(clips).map(copied),
       width,
       height,
+      fps,
+      extraAspects: [...extraAspects],
       snapMode: snapMode === true,
       captions: toRaw(captions.value),
     }
@@ -64,6 +68,8 @@ export function createSnapshots({ composition, captions }: SnapshotSource) {
     composition.tracks = copyOf(snapshot.tracks) as EditorTrack[]
     if (snapshot.width) composition.width = snapshot.width
     if (snapshot.height) composition.height = snapshot.height
+    composition.fps = snapshot.fps
+    composition.extraAspects = [...snapshot.extraAspects]
     composition.snapMode = snapshot.snapMode
     captions.value = snapshot.captions
   }
@@ -105,6 +111,8 @@ export function sameState(a: Snapshot, b: Snapshot): boolean {
   return (
     a.width === b.width &&
     a.height === b.height &&
+    a.fps === b.fps &&
+    sameContent(a.extraAspects, b.extraAspects) &&
     a.snapMode === b.snapMode &&
     sameContent(a.captions, b.captions) &&
     sameContent(a.tracks, b.tracks) &&

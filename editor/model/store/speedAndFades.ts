@@ -3,7 +3,7 @@ import { clamp } from '../numbers'
 import { meanSpeed, normalizeSpeedCurve, sourceSpanMs } from '../timing/speed'
 import type { ClipTransition, EditorClip, FadeCurve, SpeedCurve } from '../types'
 import { assignFields, copyOf } from './copies'
-import { withItsMotion } from './cuts'
+import { stretching } from './cuts'
 import { settleLayers } from './layers'
 import type { StepOption } from './options'
 import { isMagnetic, packMainTrack, roomFor } from './placing'
@@ -56,7 +56,7 @@ export function speedAndFadeEdits(state: StoreState) {
       if (!clip || !Number.isFinite(speed)) return
       const members = state.linkedWith(clip)
       const fitting = speedThatFits(members, clamp(speed, MIN_SPEED, MAX_SPEED))
-      for (const member of members) withItsMotion(member, () => playAt(member, fitting))
+      for (const member of members) stretching(member, () => playAt(member, fitting))
       followSpeed(true)
     },
 
@@ -67,7 +67,7 @@ export function speedAndFadeEdits(state: StoreState) {
       if (!isLive) history.record()
       const members = state.linkedWith(clip)
       if (!curve) {
-        for (const member of members) withItsMotion(member, () => playAt(member, 1))
+        for (const member of members) stretching(member, () => playAt(member, 1))
         return followSpeed(isLive)
       }
       const wanted = normalizeSpeedCurve(curve)
@@ -77,7 +77,7 @@ export function speedAndFadeEdits(state: StoreState) {
       for (const member of members) {
         const lengthMs = Math.round(sourceSpanMs(member) / meanSpeed(fitting))
         Object.assign(member, { speedCurve: copyOf(fitting), speed: 1 })
-        withItsMotion(member, () => (member.durationMs = Math.max(MIN_CLIP_MS, lengthMs)))
+        stretching(member, () => (member.durationMs = Math.max(MIN_CLIP_MS, lengthMs)))
       }
       followSpeed(isLive)
     },

@@ -43,7 +43,7 @@ export function splitEdits(state: StoreState) {
       if (!toSplit.includes(member) && middleOf(member) >= atMs) member.linkGroupId = linkGroupId
     }
     return toSplit.map(member => {
-      const right = cutInTwo(member, atMs - member.startMs)
+      const right = cutInTwo(member, atMs - member.startMs, state.isMainClip(member))
       return state.insert(linkGroupId ? { ...right, linkGroupId } : right)
     })
   }
@@ -55,12 +55,12 @@ export function splitEdits(state: StoreState) {
     const gone = new Set<string>()
 
     function startAfterRange(clip: EditorClip): void {
-      cutHead(clip, endMs - clip.startMs)
+      cutHead(clip, endMs - clip.startMs, state.isMainClip(clip))
       clip.startMs = endMs
       if (clip.durationMs < MIN_CLIP_MS) gone.add(clip.id)
     }
     function endBeforeRange(clip: EditorClip): void {
-      cutTail(clip, startMs - clip.startMs)
+      cutTail(clip, startMs - clip.startMs, state.isMainClip(clip))
       if (clip.durationMs < MIN_CLIP_MS) gone.add(clip.id)
     }
 

@@ -80,7 +80,15 @@ const speedCurve = record<SpeedCurve>(
 
 const fxParam: Reader<FxParamValue> = value => text(value) ?? number(value) ?? flag(value)
 const fxSpan = record<FxSpan>(
-  { ...easingFields, id: name, type: name, startMs: number, durationMs: number, params: mapOf(fxParam) },
+  {
+    ...easingFields,
+    id: name,
+    type: name,
+    startMs: number,
+    durationMs: number,
+    params: mapOf(fxParam),
+    whole: record({ startMs: number, durationMs: above(0) }, ['startMs', 'durationMs']),
+  },
   ['id', 'type', 'startMs', 'durationMs'],
   () => ({ easing: 'linear', params: {} }),
 )

@@ -3,7 +3,7 @@ import { clipEndMs, NO_LENGTH_LIMIT } from '../media'
 import { clamp } from '../numbers'
 import { clipMeanSpeed, sourceSpanMs } from '../timing/speed'
 import type { EditorClip } from '../types'
-import { shiftKeyframes, shiftWords, withItsMotion } from './cuts'
+import { refitMovement, shiftWords } from './cuts'
 import { settleLayers } from './layers'
 import { isMagnetic, neighborLimits, packMainTrack } from './placing'
 import type { StoreState } from './state'
@@ -49,7 +49,6 @@ function trimStart(clip: EditorClip, deltaMs: number, roomMs: number): void {
   if (!clip.reversed) clip.inMs = Math.max(0, clip.inMs + shiftMs * clipMeanSpeed(clip))
   clip.startMs += shiftMs
   clip.durationMs -= shiftMs
-  shiftKeyframes(clip, -shiftMs)
   shiftWords(clip, -shiftMs)
 }
 
@@ -76,7 +75,10 @@ export function trimEdits(state: StoreState) {
 
   function trim(clip: EditorClip, edge: Edge, deltaMs: number): void {
     const limits = neighborLimits(state.clipsOf(clip.trackId), clip)
-    withItsMotion(clip, () => trimWithin(clip, edge, deltaMs, limits, isMagnetic(state, clip)))
+    const { durationMs } = clip
+    trimWithin(clip, edge, deltaMs, limits, isMagnetic(state, clip))
+    const cutMs = edge === 'start' ? durationMs - clip.durationMs : 0
+    refitMovement(clip, durationMs, cutMs, state.isMainClip(clip))
     if (isMagnetic(state, clip)) packMainTrack(state)
   }
 
@@ -116,7 +118,9 @@ export function trimEdits(state: StoreState) {
         }
         if (patch.durationMs !== undefined) {
           const longest = sourceMs === NO_LENGTH_LIMIT ? Infinity : sourceMs - member.inMs
+          const formerMs = member.durationMs
           member.durationMs = Math.max(MIN_CLIP_MS, Math.min(Math.round(patch.durationMs), longest))
+          refitMovement(member, formerMs, 0, state.isMainClip(member))
         }
       }
       settleLayers(state)

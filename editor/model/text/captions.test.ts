@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import type { ClipText } from '../types'
 import { pickCaptionEmoji, CAPTION_EMOJI } from './captionEmoji'
 import { layoutCaptionWords, type CaptionLayoutRequest } from './captionLayout'
+import { captionLines } from './captionLines'
 import { CAPTION_LOOKS, captionLookByKey } from './captionLooks'
 import { LEGACY_FONT_KEYS } from './fonts'
 import { measureTextEm } from './measure'
@@ -30,6 +32,25 @@ test('words follow each other without gaps, in time and on the line', () => {
   expect(now?.xEm).toBeCloseTo((go?.wEm ?? 0) + 0.28)
   expect(anim?.lineWEm).toBeCloseTo((now?.xEm ?? 0) + (now?.wEm ?? 0))
   expect(layout({ words: [word('  ', 0, 10)] })).toBeNull()
+})
+
+test('a line wider than the frame is broken, and the shorter part stands in the middle', () => {
+  const text = { fontSizePct: 10 } as ClipText
+  const words = ['Seventeen', 'syllables', 'never', 'fit'].map((said, i) =>
+    word(said, i * 100, i * 100 + 100),
+  )
+  const long = layout({ words, clipStartMs: 0 })
+  if (!long) throw new Error('no caption')
+  const inFrame = (width: number, height: number) => captionLines({ text }, long, { width, height })
+  expect(inFrame(1920, 1080)).toMatchObject({ lineCount: 1, lineWEm: long.lineWEm })
+
+  const tall = inFrame(1080, 1080)
+  expect(tall.words.map(({ line }) => line)).toEqual([0, 0, 1, 1])
+  expect(tall.lineWEm).toBeLessThan(10)
+  const [first, , third, last] = tall.words
+  expect(first?.xEm).toBe(0)
+  const rest = tall.lineWEm - (last?.xEm ?? 0) - (last?.wEm ?? 0)
+  expect(third?.xEm).toBeCloseTo(rest)
 })
 
 test('an emoji takes half of its word’s time, or stands at the end of the line', () => {

@@ -14,20 +14,29 @@ const CHARACTER = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。
 /** Between these, a line can be broken. */
 const PIECES = new RegExp(`${CHARACTER}\\s*|(?:(?!${CHARACTER})[^\\s-])+[\\s-]*|[\\s-]+`, 'gu')
 
+/** The frame's width in units of a text's font size; of one that grows, of its largest. */
+export function roomInEm(
+  { text, keyframes = [] }: Pick<EditorClip, 'text' | 'keyframes'>,
+  frame: { width: number; height: number },
+): number {
+  const sizes = keyframes.flatMap(({ fontSizePct }) => fontSizePct ?? [])
+  const sizePct = sizes.length > 0 ? Math.max(...sizes) : (text?.fontSizePct ?? 0)
+  const roomEm = (100 * frame.width) / (Math.max(0.1, sizePct) * frame.height)
+  return roomEm - (text?.background ? 2 * LABEL_REACH_EM : 0)
+}
+
 /**
  * The words of a title, with further breaks in lines that are wider than the frame. The stage and every export ask
  * here, so they have the same lines. A title that grows is broken for its largest size, and keeps its lines.
  */
 export function wrappedText(
-  { text, keyframes = [] }: Pick<EditorClip, 'text' | 'keyframes'>,
+  clip: Pick<EditorClip, 'text' | 'keyframes'>,
   frame: { width: number; height: number },
 ): string {
+  const { text } = clip
   const context = textMeasureContext()
   if (!text || !context) return text?.content ?? ''
-  const sizes = keyframes.flatMap(({ fontSizePct }) => fontSizePct ?? [])
-  const sizePct = sizes.length > 0 ? Math.max(...sizes) : text.fontSizePct
-  const roomEm = (100 * frame.width) / (Math.max(0.1, sizePct) * frame.height)
-  const widest = (roomEm - (text.background ? 2 * LABEL_REACH_EM : 0)) * REFERENCE_PX
+  const widest = roomInEm(clip, frame) * REFERENCE_PX
 
   const weight = `${text.italic ? 'italic ' : ''}${text.bold ? '700' : '400'}`
   context.font = `${weight} ${REFERENCE_PX}px '${fontFamilyCss(text.fontFamily)}', sans-serif`

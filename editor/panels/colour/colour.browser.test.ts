@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { clipOf, compWith } from '../../model/testing/sampleComp'
 import { installEditorShell } from '../../services/editorShell'
+import { awaitedResults, settleResult } from '../../services/project/awaitedResults'
 import { openPanel, type TestPanel } from '../testing/openPanel'
 import EditorColorPanel from './EditorColorPanel.vue'
 
@@ -30,6 +31,17 @@ test('Fix colour takes a cast away in one step', async () => {
   await userEvent.click(page.getByText('Fix colour'))
   await expect.poll(() => clipOf(comp, 'M1').color?.temperature).toBeLessThan(-0.3)
   expect(comp.historyDepth).toBe(depth + 1)
+  const note = page.getByText('Colour cast neutralised')
+  await expect.element(note).toBeVisible()
+  comp.undo()
+  await expect.element(note).not.toBeInTheDocument()
+})
+
+test('colours that were measured reach their clip when another one is selected meanwhile', async () => {
+  const comp = await openColours(picture('rgb(190,120,70)'))
+  await userEvent.click(page.getByText('Fix colour'))
+  panel?.close() // as when a title is selected
+  await expect.poll(() => clipOf(comp, 'M1').color?.temperature).toBeLessThan(-0.3)
 })
 
 test('a picture that can’t be read is named and changes nothing', async () => {
@@ -53,26 +65,29 @@ test('a look is turned down with Amount, and undone apart from it', async () => 
   expect(contrast()).toBeUndefined()
 })
 
-test('a look in words becomes grade and effects in one step; a refusal changes nothing', async () => {
+test('a look in words is kept for its clip; a refusal changes nothing', async () => {
   installEditorShell({ platform: 'desktop', connection: { apiBase: '/api', orgId: 'org' }, capabilities: {} })
   let answer = Response.json({ error: 'Busy' }, { status: 503 })
   const fetched = vi
     .spyOn(window, 'fetch')
     .mockImplementation(async url => (String(url).endsWith('/missing-services') ? Response.json({}) : answer))
-  const comp = await openColours(picture('gray'))
-  const depth = comp.historyDepth
+  await openColours(picture('gray'))
   await userEvent.click(page.getByTestId('look-describe'))
   await userEvent.type(page.getByTestId('look-description'), 'warm film{Enter}')
   await expect.element(page.getByText('Couldn’t build that look — try different words.')).toBeVisible()
-  expect(comp.historyDepth).toBe(depth)
+  expect(awaitedResults().value).toEqual([])
 
-  const effects = [{ type: 'grain', amount: 0.3 }]
-  answer = Response.json({ data: { color: { temperature: 0.4 }, effects, note: 'Warm and grainy.' } })
+  const look = {
+    color: { temperature: 0.4 },
+    effects: [{ type: 'grain', amount: 0.3 }],
+    note: 'Warm and grainy.',
+  }
+  answer = Response.json({ data: look })
   await userEvent.type(page.getByTestId('look-description'), '{Enter}')
   await expect.element(page.getByText('Warm and grainy.')).toBeVisible()
-  expect(clipOf(comp, 'M1')).toMatchObject({ color: { temperature: 0.4, contrast: 0 }, effects })
-  comp.undo()
-  expect(clipOf(comp, 'M1')).not.toHaveProperty('color')
+  const [result] = awaitedResults().value
+  expect(result).toMatchObject({ clipId: 'M1', kind: 'look', made: look })
+  settleResult(result?.id ?? '')
   fetched.mockRestore()
   installEditorShell(null)
 })

@@ -64,6 +64,17 @@ test('a double-click on a song adds it once', async () => {
   expect(events).toEqual([['AddMusic', track]])
 })
 
+test('a song added from its tab can be seen among the media', async () => {
+  const many = Array.from({ length: 40 }, (_, i) => ({ ...film, orgFileId: `film-${i}`, label: `Film ${i}` }))
+  props.mediaItems = many
+  await nextTick()
+  await page.getByRole('tab', { name: 'Music' }).click()
+  props.mediaItems = [...many, song]
+  await nextTick()
+  await page.getByRole('tab', { name: 'Media' }).click()
+  await expect.element(card('Song')).toBeInViewport()
+})
+
 describe('media', () => {
   test('goes to the timeline by a click or a drag, unless its file is lost', async () => {
     expect(card('Film').element().textContent).toContain('01:15')

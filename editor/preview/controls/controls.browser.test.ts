@@ -128,6 +128,8 @@ test('the stage goes into a window of its own and back, with its media in place'
   const times = () => [...stage.querySelectorAll('video')].map(video => video.currentTime.toFixed(1))
   await expect.poll(() => stage.getBoundingClientRect().width).toBeCloseTo(464, 0)
   await expect.poll(times).toEqual(['3.0', '3.0'])
+  comp.selectClip(overlay)
+  await expect.poll(() => stage.querySelector('.epv-layerbox--selected, .epv-handle')).toBeNull()
 
   const layer = stage.querySelector(`[data-testid="epv-layer-${comp.clipById(overlay)?.trackId}"]`)
   if (!layer) throw new Error('no overlay')

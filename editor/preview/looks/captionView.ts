@@ -1,4 +1,6 @@
+import type { CaptionLines } from '../../model/text/captionLines'
 import type { CaptionAnim, CaptionWord } from '../../model/types'
+import { LINE_HEIGHT } from '../../render/drawing/letters'
 import type { PreviewText } from '../stageContract'
 
 /** Index of the word that is being spoken, or −1. An emoji counts only where it stands alone. */
@@ -22,8 +24,8 @@ function classOf(word: CaptionWord, isCurrent: boolean, style: string, clipMs: n
 }
 
 /** A moving caption at a time of its clip. */
-export function captionView(caption: CaptionAnim, clipMs: number): PreviewText['caption'] {
-  const { style, highlight, words, lineWEm } = caption
+export function captionView(caption: CaptionLines, clipMs: number): PreviewText['caption'] {
+  const { style, highlight, words, lineWEm, lineCount } = caption
   const current = captionWordIndex(caption, clipMs)
   if (style === 'pop') {
     const word = words[Math.max(0, current)]
@@ -33,11 +35,15 @@ export function captionView(caption: CaptionAnim, clipMs: number): PreviewText['
   }
   return {
     style,
-    lineStyle: { width: `${lineWEm}em`, '--cap-highlight': highlight || '#ffd400' },
+    lineStyle: {
+      width: `${lineWEm}em`,
+      height: `${lineCount * LINE_HEIGHT}em`,
+      '--cap-highlight': highlight || '#ffd400',
+    },
     spans: words.map((word, i) => ({
       text: word.text,
       className: classOf(word, i === current, style, clipMs),
-      style: { left: `${word.xEm}em` },
+      style: { left: `${word.xEm}em`, top: `${word.line * LINE_HEIGHT}em` },
     })),
   }
 }

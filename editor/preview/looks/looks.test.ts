@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { createCompositionStore } from '../../model/store'
 import type { CaptionAnim, ClipFrame, ClipShape, EditorClip } from '../../model/types'
+import { captionLines } from '../../model/text/captionLines'
 import { captionView, captionWordIndex } from './captionView'
 import { fadeGain } from './fadeGain'
 import { filterIds, type FrameContext } from './frameContext'
@@ -78,12 +79,8 @@ test('captions mark the word being spoken; an emoji waits for its time', () => {
     ...(emoji && { emoji }),
   })
   const words = [word('one', 200), word('two', 400), word('🔥', 700, true), word('three', 800)]
-  const caption = (style: CaptionAnim['style']): CaptionAnim => ({
-    style,
-    highlight: '#f00',
-    words,
-    lineWEm: 9,
-  })
+  const caption = (style: CaptionAnim['style']) =>
+    captionLines({}, { style, highlight: '#f00', words, lineWEm: 9 }, { width: 1920, height: 1080 })
 
   expect(captionWordIndex(caption('karaoke'), 500)).toBe(1)
   expect(captionWordIndex(caption('karaoke'), 750)).toBe(1)

@@ -1,6 +1,7 @@
 import { fxCanvasStates, fxRampState, type FxCanvasState } from '../../model/fx/states'
 import { hasLayerEffects } from '../../model/look/layerEffects'
 import { channelAt, opacityAt } from '../../model/motion/keyframes'
+import { captionLines } from '../../model/text/captionLines'
 import { fontFamilyCss } from '../../model/text/fonts'
 import { typedText, wrappedText } from '../../model/text/lineBreaks'
 import type { ClipText, EditorClip } from '../../model/types'
@@ -89,7 +90,9 @@ export function textView(context: FrameContext, clip: EditorClip, text: ClipText
   const { filter, marginPx } = textEffects(context, clip, states, centre, shadowMarginPx, letters)
   if (filter) filters.push(filter)
 
-  const caption = text.captionAnim?.words.length ? captionView(text.captionAnim, clipMs) : null
+  const caption = text.captionAnim?.words.length
+    ? captionView(captionLines(clip, text.captionAnim, comp.composition), clipMs)
+    : null
   const hasWriting = Boolean(caption ?? text.content.trim())
   return {
     clipId: clip.id,

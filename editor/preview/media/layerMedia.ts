@@ -228,8 +228,8 @@ export function createLayerMedia({ comp, playback, sound, spares, aspects, isMut
 }
 export type LayerMedia = ReturnType<typeof createLayerMedia>
 
-/** Whether an element has found out that it can't show the picture of a clip. */
+/** Whether an element has found out that it knows only the sound of a clip. */
 export function isUnplayable(clip: EditorClip, video: HTMLVideoElement | null): boolean {
   if (!video || isAudioMime(clip.mimeType)) return false
-  return video.error !== null || (video.readyState > 0 && video.videoWidth === 0)
+  return video.readyState > 0 && video.videoWidth === 0
 }

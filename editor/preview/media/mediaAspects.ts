@@ -1,17 +1,24 @@
+import { pictureAspects } from '../../model/pictureAspects'
+import { playableUrl } from '../../services/mediaAddress'
+
 const UNKNOWN = 16 / 9
 
-/** Width by height of the media that a preview has seen, by their addresses. */
+/** What a preview learns of the media that it shows. */
 export function createMediaAspects() {
-  const aspects = new Map<string, number>()
   const unreadable = new Set<string>()
   return {
-    of: (srcUrl: string | undefined) => (srcUrl && aspects.get(srcUrl)) || UNKNOWN,
+    of: (srcUrl: string | undefined) => (srcUrl && pictureAspects.get(srcUrl)) || UNKNOWN,
     /** Whether a picture turned out to be none that this browser knows. */
     isUnreadable: (srcUrl: string | undefined) => srcUrl !== undefined && unreadable.has(srcUrl),
-    noteUnreadable: (srcUrl: string) => void unreadable.add(srcUrl),
+    /** A browser fails alike with a file that it doesn't know and with one that isn't there. */
+    async noteFailure(srcUrl: string): Promise<void> {
+      const answer = await fetch(playableUrl(srcUrl), { headers: { range: 'bytes=0-0' } }).catch(() => null)
+      void answer?.body?.cancel()
+      if (answer?.ok) unreadable.add(srcUrl)
+    },
     learn(srcUrl: string | undefined, width: number, height: number) {
       if (!srcUrl || !(width > 0 && height > 0)) return
-      aspects.set(srcUrl, width / height)
+      pictureAspects.set(srcUrl, width / height)
       unreadable.delete(srcUrl)
     },
   }

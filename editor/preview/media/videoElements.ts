@@ -16,6 +16,10 @@ export function createVideoElements(driver: ElementDriver, aspects: MediaAspects
     video.playsInline = true
     video.preload = 'auto'
     video.disableRemotePlayback = true
+    video.onerror = () => {
+      const srcUrl = driver.sourceOf(video)
+      if (srcUrl) void aspects.noteFailure(srcUrl)
+    }
     video.onloadedmetadata = () => aspects.learn(driver.sourceOf(video), video.videoWidth, video.videoHeight)
   }
 

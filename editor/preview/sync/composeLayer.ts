@@ -1,10 +1,12 @@
 import { fxCanvasStates, fxRampState } from '../../model/fx/states'
 import { covers, isImageMime } from '../../model/media'
+import { opacityAt } from '../../model/motion/keyframes'
 import { hasLayerEffects } from '../../model/look/layerEffects'
 import type { EditorClip } from '../../model/types'
 import { effectsSvgFilter } from '../../render/drawing/effectsFilter'
 import { shapeMargin } from '../../render/drawing/shapeCanvas'
 import type { AnimationViews } from '../animation/animationDocuments'
+import { fadeGain } from '../looks/fadeGain'
 import { stageFxData, stageFxFilter } from '../looks/stageFxData'
 import { filterRefs, type FrameContext } from '../looks/frameContext'
 import { boxStyle, frameMask, layerBox, NO_RAMP, type LayerBox } from '../looks/layerBox'
@@ -83,8 +85,12 @@ function addShape(
     boxH: box.h,
   }
 
+  const clipMs = timeMs - clip.startMs
+  // Not on the layer's box, whose outline shows what is selected.
+  layer.fxStyle = { opacity: opacityAt(clip, clipMs) * fadeGain(clip, clipMs) }
+
   const margin = shapeMargin(layer.shape, stage.height / 100)
-  const states = fxCanvasStates(clip, timeMs - clip.startMs)
+  const states = fxCanvasStates(clip, clipMs)
   if (states.length > 0) layer.fxData = stageFxData(comp, states)
   const effect = stageFxFilter(context, clip.id, states, {
     x: box.cx - box.w / 2 - margin,
@@ -93,7 +99,7 @@ function addShape(
     h: box.h + 2 * margin,
   })
   if (!effect) return
-  layer.fxStyle = { filter: filterRefs([effect.id]) }
+  layer.fxStyle.filter = filterRefs([effect.id])
   filters.push(effect)
 }
 

@@ -28,14 +28,17 @@ export const FONT_BOLD_FILES: Readonly<Record<string, string>> = {
 /** "asset:" and the name that an asset has in the document. */
 export const ASSET_TOKENS = /asset:([a-z0-9][a-z0-9_-]{0,31})/g
 
-/** The document may draw and move; it can reach nobody. */
+/** Fonts and assets lie at the first; assets lead on to the second. */
+const ownHosts = 'http://animate.localhost http://media.localhost'
+
+/** The document may draw, move and show pictures of the web; it can reach nobody else, least of all this computer. */
 const animateContentPolicy = [
   "default-src 'none'",
   "style-src 'unsafe-inline'",
   "script-src 'unsafe-inline'",
-  'img-src * data: blob: tovu-local: tovu-animate:',
-  'media-src * data: blob: tovu-local: tovu-animate:',
-  'font-src * data:',
+  `img-src https: data: blob: ${ownHosts}`,
+  `media-src https: data: blob: ${ownHosts}`,
+  `font-src https: data: ${ownHosts}`,
   "connect-src 'none'",
   "frame-src 'none'",
   "object-src 'none'",

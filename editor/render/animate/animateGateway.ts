@@ -11,7 +11,9 @@ import { BLOCK_GONE } from './renderBlock'
 /** The tools by which a model works on a block. They stand above this room, so the page hands them in. */
 interface AnimateTools {
   list(): AgentTool[]
+  /** Acts on the project that is open. */
   call(name: string, args: Record<string, unknown>): Promise<AgentAnswer>
+  isOpen(comp: CompositionStore): boolean
 }
 
 let tools: AnimateTools | null = null
@@ -62,7 +64,7 @@ export async function runAnimateGateway(
   if (!orgId) throw new Error('Sign in to use AI Animate.')
   const animate = comp.clipById(clipId)?.animate
   if (!animate || !tools) throw new Error(BLOCK_GONE)
-  const { list, call } = tools
+  const { list, call, isOpen } = tools
   const offered = list()
     .filter(({ name }) => name.startsWith('animate_') || FURTHER_TOOLS.includes(name))
     .map(({ name, description, inputSchema }) => ({ name, description, inputSchema }))
@@ -75,11 +77,17 @@ export async function runAnimateGateway(
     return { ok: false, summary: `No tool called "${name}".` }
   }
 
-  for (let turn = 0; turn < MOST_TURNS; turn++) {
+  function checkGoesOn(): void {
     signal.throwIfAborted()
+    if (!isOpen(comp)) throw new Error(BLOCK_GONE) // a copy of the project has blocks of the same ids
+  }
+
+  for (let turn = 0; turn < MOST_TURNS; turn++) {
+    checkGoesOn()
     const system = animateSystemPrompt()
     const { data, error } = await AnimateGatewayApi.turn(orgId, { clipId, system, messages, tools: offered })
     if (!data) throw new Error(error || 'The AI gateway did not answer.')
+    checkGoesOn()
     const { text, toolCalls = [] } = data
     if (text && toolCalls.length === 0) {
       const delivered = await call('animate_reply', { clip_id: clipId, text })
@@ -88,7 +96,7 @@ export async function runAnimateGateway(
     }
     messages.push({ role: 'assistant', text, toolCalls })
     for (const asked of toolCalls) {
-      signal.throwIfAborted()
+      checkGoesOn()
       const answer = await answerOf(asked)
       messages.push(toolMessage(asked.id, answer))
       if (asked.name === 'animate_reply' && answer.ok) return

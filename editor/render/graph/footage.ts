@@ -1,5 +1,5 @@
 import { isImageMime } from '../../model/media'
-import { clamp, even, num } from '../../model/numbers'
+import { clamp, num } from '../../model/numbers'
 import { keyframeExpr } from '../../model/motion/keyframeExpr'
 import type { EditorClip } from '../../model/types'
 import type { SourceFacts } from '../plan/planOptions'
@@ -33,24 +33,14 @@ function matrixOptions(facts: SourceFacts | undefined, isImage: boolean): string
   return facts?.matrix ? `:in_color_matrix=${facts.matrix}${output}` : ''
 }
 
-/** Fits a picture whole into a frame, on black. */
-export function fitInside(w: number, h: number, facts: SourceFacts | undefined, isImage = false): string[] {
-  const matrix = matrixOptions(facts, isImage)
-  if (!facts) {
-    const size = `w='2*round(min(${num(w)},${num(h)}*dar)/2)':h='2*round(min(${num(h)},${num(w)}/dar)/2)'`
-    return [`scale=${size}${matrix}`, `pad=${num(w)}:${num(h)}:-1:-1:black@0`]
-  }
-  const aspect = facts.w / facts.h
-  const inner = { w: even(Math.min(w, h * aspect)), h: even(Math.min(h, w / aspect)) }
-  const fills = w - inner.w <= 2 && h - inner.h <= 2
-  if (fills) return [`scale=${num(w)}:${num(h)}${matrix}`]
-  return [`scale=${num(inner.w)}:${num(inner.h)}${matrix}`, `pad=${num(w)}:${num(h)}:-1:-1:black@0`]
-}
+/** Gives a picture a size, in the colours of the output. */
+export const scaledTo = (size: string, facts: SourceFacts | undefined, isImage: boolean): string =>
+  `scale=${size}${matrixOptions(facts, isImage)}`
 
 /** Fills a box with a picture and cuts off what reaches over. */
 export function fillBox(w: number, h: number, facts: SourceFacts | undefined, isImage = false): string[] {
   const size = `w='max(${num(w)},2*ceil(${num(h)}*dar/2))':h='max(${num(h)},2*ceil(${num(w)}/dar/2))'`
-  return [`scale=${size}${matrixOptions(facts, isImage)}`, `crop=${num(w)}:${num(h)}`]
+  return [scaledTo(size, facts, isImage), `crop=${num(w)}:${num(h)}`]
 }
 
 /**

@@ -3,13 +3,12 @@ import { clamp } from '../../model/numbers'
 import type { EditorClip } from '../../model/types'
 import type { LayerCrossing } from '../plan/layers'
 import { fromFrame, inARow, layerTime, openMask, type ChunkContext } from './chunkContext'
+import { crossedPictures, type Picture } from './crossedPictures'
 import { footage, hasAlpha } from './footage'
 import { fxRampExprs } from './fxRampExprs'
 import { gradedLayer } from './grades'
 import { applyLayerEffects } from './layerEffects'
 import { fadeExpr, greyLevels, opacityExpr, pictureLevels, product } from './levels'
-import { ALPHA_OF_MATTE, MATTE_OF_ALPHA, opaqueMatte } from './mattes'
-import { CUT, transitionPicture } from './transitions'
 
 interface Box {
   w: number
@@ -19,12 +18,6 @@ interface Box {
 interface Shown {
   first: number
   frames: number
-}
-
-/** A picture, and its alpha plane unless it is opaque. */
-interface Picture {
-  stream: string
-  alpha: string | null
 }
 
 type Fit = (clip: EditorClip) => readonly string[]
@@ -94,9 +87,6 @@ function plainFootage(context: ChunkContext, clip: EditorClip, shown: Shown, fit
   return { stream: graph.chain(color, ['format=yuv420p']), alpha: graph.chain(copy, ['alphaextract']) }
 }
 
-/** Transitions in which both pictures are seen in one place. */
-const MIXING = new Set(['fade', 'dissolve', 'zoomin'])
-
 /** Some frames of a transition, which is always made from its beginning. */
 function crossed(
   context: ChunkContext,
@@ -106,40 +96,11 @@ function crossed(
   fit: Fit,
 ): Picture {
   const { graph, grid } = context
-  const name = XFADE_NAMES[window.type] ?? 'fade'
   const first = grid.frameAt(window.startMs)
   const frames = grid.frameAt(window.endMs) - first
-  const sides = [from, to].map(clip => ownPicture(context, clip, { first, frames }, box, fit))
-  const crossing = (transition: string, [a = '', b = '']: readonly string[]) =>
-    graph.chain(transitionPicture(context, transition, { from: a, to: b, frames, ...box }), [
-      fromFrame(shown.first - first, shown.first - first + shown.frames),
-    ])
-
-  // Through black, a layer shows what lies behind it.
-  const vanishes = name === 'fadeblack'
-  const streams = sides.map(side => side.stream)
-  if (!vanishes && sides.every(({ alpha }) => !alpha)) return { stream: crossing(name, streams), alpha: null }
-  const matteOf = (alpha: string | null) =>
-    alpha ? graph.chain(alpha, [MATTE_OF_ALPHA]) : opaqueMatte(context, box, frames)
-  if (!MIXING.has(name)) {
-    const mattes = sides.map(({ alpha }) => matteOf(alpha))
-    const alpha = graph.chain(crossing(name, mattes), [ALPHA_OF_MATTE])
-    return { stream: crossing(vanishes ? CUT : name, streams), alpha }
-  }
-
-  // The less there is of a picture, the less its colours count.
-  const weighed = sides.map(({ stream, alpha }) => {
-    if (!alpha) return { stream, matte: matteOf(null) }
-    const [weight, copy] = graph.split(alpha)
-    const premultiplied = ['alphamerge', 'premultiply=inplace=1', 'format=yuv420p']
-    return { stream: graph.chain([stream, weight], premultiplied), matte: matteOf(copy) }
-  })
-  const mattes = weighed.map(({ matte }) => matte)
-  const [weight, alpha] = graph.split(graph.chain(crossing(name, mattes), [ALPHA_OF_MATTE]))
-  const mixed = crossing(
-    name,
-    weighed.map(({ stream }) => stream),
-  )
-  const plain = ['alphamerge', 'unpremultiply=inplace=1', 'format=yuv420p']
-  return { stream: graph.chain([mixed, weight], plain), alpha }
+  const picture = (clip: EditorClip) => ownPicture(context, clip, { first, frames }, box, fit)
+  const crossing = { from: picture(from), to: picture(to), frames, ...box }
+  const { stream, alpha } = crossedPictures(context, XFADE_NAMES[window.type] ?? 'fade', crossing)
+  const wanted = [fromFrame(shown.first - first, shown.first - first + shown.frames)]
+  return { stream: graph.chain(stream, wanted), alpha: alpha && graph.chain(alpha, wanted) }
 }

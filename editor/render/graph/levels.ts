@@ -1,5 +1,4 @@
-import { easingCurveExpr } from '../../model/motion/easing'
-import { fadeCurveSamples } from '../../model/sound/fades'
+import { fadeCurveExpr } from '../../model/sound/fades'
 import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
 import type { EditorClip, Keyframe } from '../../model/types'
 import { clamp, num } from '../../model/numbers'
@@ -15,11 +14,12 @@ const EXACT = 'gamma=1.0001:gamma_r=1.0001:gamma_b=1.0001:eval=frame'
 const BLACK = num(16 / 255, 6)
 const WHITE = num(235 / 255, 6)
 
-/** Washes a picture with white, then dims it. Both are expressions of "t" within 0..1. */
+/** Dims a picture, then washes it with white. Both are expressions of "t" within 0..1. */
 export function pictureLevels({ gain = '1', flash }: { gain?: string; flash?: string | null }): string {
   const contrast = flash ? `(1-(${flash}))*(${gain})` : `(${gain})`
-  const lift = flash ? `${WHITE}*(${flash})*(${gain})+` : ''
-  const brightness = `${lift}${BLACK}*(1-(${gain}))-0.5+0.5*${contrast}`
+  const black = flash ? `(1-(${flash}))*${BLACK}` : BLACK
+  const lift = flash ? `${WHITE}*(${flash})+` : ''
+  const brightness = `${lift}${black}*(1-(${gain}))-0.5+0.5*${contrast}`
   return `eq=contrast='${contrast}':brightness='${brightness}':saturation='${contrast}':${EXACT}`
 }
 
@@ -39,19 +39,13 @@ export function product(factors: readonly (string | null | undefined)[]): string
   return given.length > 0 ? given.map(factor => `(${factor})`).join('*') : null
 }
 
-function rampExpr(curve: string | undefined, part: string): string {
-  if (!curve || curve === 'linear') return part
-  const table = fadeCurveSamples(curve, 32).flatMap(({ t, g }) => [t, g])
-  return easingCurveExpr(table, part)
-}
-
 /** How far a clip's fades let it through, as an expression of clip time in seconds; null without fades. */
 export function fadeExpr(clip: EditorClip, time: string): string | null {
   const { durationMs, fadeInMs = 0, fadeOutMs = 0, fadeInCurve, fadeOutCurve } = clip
   const part = (seconds: string, ms: number) => `clip((${seconds})/${num(ms / 1000, 4)},0,1)`
-  const comesIn = fadeInMs > 1 ? rampExpr(fadeInCurve, part(time, fadeInMs)) : null
+  const comesIn = fadeInMs > 1 ? fadeCurveExpr(fadeInCurve, part(time, fadeInMs)) : null
   const leftS = `${num(durationMs / 1000, 4)}-${time}`
-  const goesOut = fadeOutMs > 1 ? rampExpr(fadeOutCurve, part(leftS, fadeOutMs)) : null
+  const goesOut = fadeOutMs > 1 ? fadeCurveExpr(fadeOutCurve, part(leftS, fadeOutMs)) : null
   return comesIn && goesOut ? `min(${comesIn},${goesOut})` : (comesIn ?? goesOut)
 }
 

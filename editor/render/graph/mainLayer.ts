@@ -1,11 +1,12 @@
 import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
-import { isAudioMime, isImageMime } from '../../model/media'
-import { clamp, even, num, secondsText } from '../../model/numbers'
+import { isAudioMime } from '../../model/media'
+import { num, secondsText } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
 import { fxSpansOfMode } from '../../model/fx/catalog'
 import { clipTime, plain, type ChunkContext } from './chunkContext'
 import type { Filters } from './filterGraph'
-import { fitInside, footage, hasAlpha, type FootagePiece } from './footage'
+import { footage, hasAlpha, type FootagePiece } from './footage'
+import { frameFit, type FrameFit } from './frameFit'
 import { fxRampExprs } from './fxRampExprs'
 import { fadeExpr, opacityExpr, pictureLevels, product } from './levels'
 import { gradedLayer } from './grades'
@@ -14,16 +15,14 @@ import { MATTE_OF_ALPHA, opaqueMatte } from './mattes'
 
 /** A part of the main layer as it lies in the frame, on black. */
 export function mainPicture(context: ChunkContext, piece: FootagePiece): string {
-  const { graph, width, height } = context
-  const { clip, first, frames } = piece
+  const { graph, width: w, height: h } = context
+  const { clip, frames } = piece
   if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
 
-  const shown = hasAlpha(context, clip)
-    ? overBlack(context, piece)
-    : footage(context, piece, fitOf(context, clip))
-  const graded = gradedLayer(context, { clip, stream: shown, first, frames, w: width, h: height })
-  const stream = graph.chain(graded.stream, movesAndLevels(context, piece))
-  return applyLayerEffects(context, { ...graded, stream }).stream
+  const fit = frameFit(context, clip, isMoved(clip))
+  const shown = hasAlpha(context, clip) ? overBlack(context, piece, fit) : opaque(context, piece, fit)
+  const stream = graph.chain(shown, movesAndLevels(context, piece))
+  return applyLayerEffects(context, { ...piece, stream, w, h }).stream
 }
 
 /** The matte of the same part. */
@@ -32,17 +31,12 @@ export function mainMatte(context: ChunkContext, piece: FootagePiece): string {
   const { clip, frames } = piece
   if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
 
-  const fit = fitOf(context, clip)
+  const { picture, bars } = frameFit(context, clip, isMoved(clip))
+  const fit = [...picture, ...bars]
   const matte = hasAlpha(context, clip)
     ? graph.chain(footage(context, piece, fit, 'yuva420p'), ['alphaextract', MATTE_OF_ALPHA])
     : opaqueMatte(context, options.sourceDims?.[clip.id] ?? { w: width, h: height }, frames, fit)
   return graph.chain(matte, movesAndLevels(context, piece))
-}
-
-function fitOf({ width, height, options }: ChunkContext, clip: EditorClip): string[] {
-  const facts = options.sourceDims?.[clip.id]
-  const fit = (w: number, h: number) => fitInside(w, h, facts, isImageMime(clip.mimeType))
-  return isMoved(clip) ? fit(width, height) : staticKenBurnsFilter(clip, width, height, fit)
 }
 
 const isMoved = (clip: EditorClip) =>
@@ -66,9 +60,20 @@ export function blackPicture(context: ChunkContext, frames: number): string {
   return graph.chain([], [plain(context, 'black', width, height, frames), 'format=yuv420p', 'setsar=1'])
 }
 
-function overBlack(context: ChunkContext, piece: FootagePiece): string {
-  const picture = footage(context, piece, fitOf(context, piece.clip), 'yuva420p')
-  return context.graph.chain([blackPicture(context, piece.frames), picture], ['overlay'])
+function opaque(context: ChunkContext, piece: FootagePiece, { picture, bars }: FrameFit): string {
+  const { width: w, height: h } = context
+  const stream = footage(context, piece, picture)
+  return context.graph.chain(gradedLayer(context, { ...piece, stream, w, h }).stream, bars)
+}
+
+/** Grades a picture with transparent parts, which show the black behind it. */
+function overBlack(context: ChunkContext, piece: FootagePiece, { picture, bars }: FrameFit): string {
+  const { graph, width: w, height: h } = context
+  const [color, copy] = graph.split(footage(context, piece, picture, 'yuva420p'))
+  const { stream } = gradedLayer(context, { ...piece, stream: graph.chain(color, ['format=yuv420p']), w, h })
+  const alpha = graph.chain(copy, ['alphaextract'])
+  const graded = graph.chain([stream, alpha], ['alphamerge', ...bars])
+  return graph.chain([blackPicture(context, piece.frames), graded], ['overlay'])
 }
 
 /** Zoom and place of the main picture, which never gets smaller than the frame. */
@@ -76,21 +81,6 @@ function isAnimatedZoom({ keyframes = [] }: EditorClip): boolean {
   const place = ({ xPct = 50, yPct = 50, scale = 1 }: Keyframe) => `${xPct} ${yPct} ${scale}`
   const [first] = keyframes
   return first !== undefined && keyframes.some(keyframe => place(keyframe) !== place(first))
-}
-
-/** Fits the picture for a zoom that stands still: at its full size at once, so that it stays sharp. */
-export function staticKenBurnsFilter(
-  clip: EditorClip,
-  width: number,
-  height: number,
-  fit: (w: number, h: number) => string[],
-): string[] {
-  const { xPct = 50, yPct = 50, scale = 1 } = clip.keyframes?.[0] ?? clip.transform ?? {}
-  if (scale <= 1.001) return fit(width, height)
-  const [w, h] = [even(width * scale), even(height * scale)]
-  const x = Math.round(clamp(w / 2 - (xPct / 100) * width, 0, w - width))
-  const y = Math.round(clamp(h / 2 - (yPct / 100) * height, 0, h - height))
-  return [...fit(w, h), `crop=${num(width)}:${num(height)}:${num(x)}:${num(y)}`]
 }
 
 /** A zoom that moves, in fractions of pixels, so that slow ones don't tremble. */

@@ -39,23 +39,23 @@ export function placeOverlayClip(context: ChunkContext, under: string, clip: Edi
   const isFramed = clip.frame || clip.keyframes?.some(({ frame }) => frame)
   const stillFrame = clip.keyframes?.some(({ frame }) => frame !== undefined) ? undefined : clip.frame
   const border = stillFrame ? 2 * Math.floor(borderOf(stillFrame, box)) : 0
-  const fitOf = (shownClip: EditorClip) => [
-    ...fillBox(
-      box.w - border,
-      box.h - border,
-      options.sourceDims?.[shownClip.id],
-      isImageMime(shownClip.mimeType),
-    ),
-    ...(border > 0 ? [`pad=${num(box.w)}:${num(box.h)}:-1:-1`] : []),
-  ]
-  const { stream, alpha } = layerFootage(context, clip, shown, box, fitOf)
+  const inner = { w: box.w - border, h: box.h - border }
+  const fitOf = ({ id, mimeType }: EditorClip) =>
+    fillBox(inner.w, inner.h, options.sourceDims?.[id], isImageMime(mimeType))
+  const picture = layerFootage(context, clip, shown, inner, fitOf)
+  const room = border > 0 && `pad=${num(box.w)}:${num(box.h)}:-1:-1`
+  const stream = context.graph.chain(picture.stream, [room])
+  const alpha = picture.alpha && context.graph.chain(picture.alpha, [room])
 
   let layer: Layer = { clip, stream, ...shown, ...box }
   const time = layerTime(context, layer)
   const ramp = fxRampExprs(clip, 'video', width, height, time)
   const alphas = alpha ? [alpha] : []
   if (isFramed) {
+    // The border stays while the picture in it fades.
+    if (alpha) layer.stream = withAlpha(context, layer, alphas.splice(0), null)
     layer = framed(context, layer)
+    if (alpha) alphas.push(context.graph.chain(taken(context, layer), ['alphaextract']))
     alphas.push(frameMask(context, layer))
   }
   layer.stream = withAlpha(context, layer, alphas, ramp.alpha)
@@ -66,6 +66,13 @@ export function placeOverlayClip(context: ChunkContext, under: string, clip: Edi
   const anchor = anchorExpr(clip, context, chunkTime, transformOf(clip))
   const { dx, dy } = fxRampExprs(clip, 'video', width, height, chunkTime)
   return placed(context, under, layer, { x: anchor.x + dx, y: anchor.y + dy })
+}
+
+/** A copy of a layer's stream. */
+function taken({ graph }: ChunkContext, layer: Layer): string {
+  const [stream, copy] = graph.split(layer.stream)
+  layer.stream = stream
+  return copy
 }
 
 /** Gives a picture its transparency: the planes multiplied, and a gain over time. */

@@ -2,9 +2,10 @@ import { num } from '../../model/numbers'
 import { isCanvasFx } from '../../model/fx/catalog'
 import type { EditorClip } from '../../model/types'
 import type { OverlayPatch } from '../overlayPatch'
+import { clipSizeExprs } from '../clipSize'
 import { clipTime, layerTime, repeated, type ChunkContext, type Layer } from './chunkContext'
 import { FROM_RGBA } from './colourSpace'
-import { fxRampExprs } from './fxRampExprs'
+import { fxRampExprs, type FxRampExprs } from './fxRampExprs'
 import { fadeExpr, greyLevels, opacityExpr, product } from './levels'
 import { anchorExpr, grownAndTurned, growthFilters, placed } from './placing'
 import { shownFrames } from './shownFrames'
@@ -45,14 +46,12 @@ export function placeOverlayPicture(
   const gain = product([opacityExpr(clip, time), fadeExpr(clip, time), ramp.alpha])
   if (gain) layer.stream = fadedPicture(context, layer.stream, gain)
 
-  // The effects of a framed layer are drawn at the size that its entrance gives it.
-  const growth = ramp.scale && !patch.role ? growthFilters(ramp.scale, ramp.relMax, layer) : null
-  layer.stream = grownAndTurned(context, layer, growth)
+  layer.stream = grownAndTurned(context, layer, pictureGrowth(patch, clip, layer, time, ramp))
 
   const chunkTime = clipTime(grid, clip, span.from)
   const moves = fxRampExprs(clip, kind, width, height, chunkTime)
   const centre = isMoving
-    ? carriedCentre(context, patch, clip, chunkTime, size)
+    ? carriedCentre(context, patch, clip, chunkTime, size, moves)
     : { x: num(patch.x - edge.x + size.w / 2), y: num(patch.y - edge.y + size.h / 2) }
   return placed(context, under, layer, { x: centre.x + moves.dx, y: centre.y + moves.dy })
 }
@@ -65,6 +64,30 @@ function fadedPicture({ graph }: ChunkContext, stream: string, gain: string): st
   return graph.chain([color, alpha], ['alphamerge'])
 }
 
+/** How large a clip is, as parts of what its picture shows. */
+function shownParts({ role, drawnSize }: OverlayPatch, clip: EditorClip, time: string, ramp: FxRampExprs) {
+  if (!drawnSize) return null
+  const size = clipSizeExprs(clip, time)
+  // The effects of a framed layer are also drawn for the sizes that its entrance gives it.
+  const part = (now: string, drawn: number) =>
+    `min(1,${product([now, role ? ramp.scale : null]) ?? '1'}/${num(drawn, 5)})`
+  return { w: part(size.w, drawnSize.w), h: part(size.h, drawnSize.h) }
+}
+
+function pictureGrowth(
+  patch: OverlayPatch,
+  clip: EditorClip,
+  layer: Layer,
+  time: string,
+  ramp: FxRampExprs,
+): ReturnType<typeof growthFilters> | null {
+  const parts = shownParts(patch, clip, time, ramp)
+  const entrance = patch.role ? null : ramp.scale
+  if (!parts) return entrance ? growthFilters(entrance, ramp.relMax, layer) : null
+  const scale = { w: product([parts.w, entrance]) ?? '1', h: product([parts.h, entrance]) ?? '1' }
+  return growthFilters(scale, entrance ? ramp.relMax : 1, layer)
+}
+
 /** A clip with keyframes carries its pictures along. */
 function carriedCentre(
   context: ChunkContext,
@@ -72,11 +95,14 @@ function carriedCentre(
   clip: EditorClip,
   time: string,
   size: { w: number; h: number },
+  ramp: FxRampExprs,
 ): { x: string; y: string } {
   const still = clip.text ?? clip.transform ?? { xPct: 50, yPct: 50 }
   const anchor = anchorExpr(clip, context, time, still)
+  const parts = shownParts(patch, clip, time, ramp)
+  const aside = (pixels: number, part: string | undefined) => `${num(pixels, 1)}${part ? `*${part}` : ''}`
   return {
-    x: `${anchor.x}+${num(patch.dx + (size.w - patch.w) / 2, 1)}`,
-    y: `${anchor.y}+${num(patch.dy + (size.h - patch.h) / 2, 1)}`,
+    x: `${anchor.x}+${aside(patch.dx + (size.w - patch.w) / 2, parts?.w)}`,
+    y: `${anchor.y}+${aside(patch.dy + (size.h - patch.h) / 2, parts?.h)}`,
   }
 }

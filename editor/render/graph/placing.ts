@@ -31,15 +31,20 @@ function rotationFilter(context: ChunkContext, layer: Layer, box: { w: number; h
   return `rotate='(${degrees})*PI/180':ow=${side}:oh=${side}:c=black@0`
 }
 
-/** Grows and shrinks a picture inside a box that holds it at its largest. */
-export function growthFilters(scale: string, relMax: number, { w, h }: { w: number; h: number }) {
+/** Grows and shrinks a picture inside a box that holds it at its largest. Its sides can change by themselves. */
+export function growthFilters(
+  scale: string | { w: string; h: string },
+  relMax: number,
+  { w, h }: { w: number; h: number },
+) {
+  const sides = typeof scale === 'string' ? { w: scale, h: scale } : scale
   const room = (size: number) => size + 4 * Math.ceil((size * (relMax * 1.02 - 1)) / 4)
   const box = { w: room(w), h: room(h) }
-  const size = (pixels: number) => `'max(2,2*ceil(${num(pixels / 2, 2)}*(${scale})))'`
+  const size = (pixels: number, part: string) => `'max(2,2*ceil(${num(pixels / 2, 2)}*(${part})))'`
   return {
     box,
     filters: [
-      `scale=${size(w)}:${size(h)}:eval=frame`,
+      `scale=${size(w, sides.w)}:${size(h, sides.h)}:eval=frame`,
       `pad=${num(box.w)}:${num(box.h)}:'(ow-iw)/2':'(oh-ih)/2':black@0:eval=frame`,
     ],
   }

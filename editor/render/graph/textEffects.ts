@@ -1,6 +1,7 @@
 import { isCanvasFx } from '../../model/fx/catalog'
 import {
   easedProgressExpr,
+  fxWindow,
   linearProgressExpr,
   presenceLevelExpr,
   rampLevelExpr,
@@ -39,8 +40,7 @@ export function applyTextEffects(context: ChunkContext, layer: Layer, patch: Ove
 
 /** An entrance also hides what lies before it, and an exit what comes after. */
 function reachOf(span: FxSpan): { fromMs: number; toMs: number } {
-  const fromMs = span.startMs
-  const toMs = span.startMs + span.durationMs
+  const { startMs: fromMs, endMs: toMs } = fxWindow(span)
   if (span.type === 'shine' || span.type === 'glitch') return { fromMs, toMs }
   return fxDirection(span) === 'out' && span.type !== 'neon'
     ? { fromMs, toMs: Infinity }

@@ -65,6 +65,9 @@ function upperCuts(reel: Reel) {
   cut('fade', { opacity: 0.3 }, {})
   cut('fade', { fadeOutMs: 600 }, { fadeInMs: 600 })
   cut('wipe-left', { frame, ...grey }, { frame, ...warm })
+  for (const type of ['wipe-left', 'radial', 'circle-open', 'circle-close']) {
+    cut(type, { opacity: 0.8 }, { opacity: 0.4 })
+  }
   cut('circle-open', { effects: [{ type: 'blur', amount: 1 }] }, { fx: [fx('duotone')] })
 }
 

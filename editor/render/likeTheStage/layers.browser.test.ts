@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { CLIP_TRANSITIONS } from '../../model/clipTransitions'
 import type { EasingName } from '../../model/types'
 import { differences, PATIENCE_MS } from '../testing/compareStage'
-import { inCell, type Reel, type Values } from '../testing/reel'
+import { fx, inCell, type Reel, type Values } from '../testing/reel'
 
 const linear = { easing: 'linear' } as const
 const shadow = { color: '#000', opacity: 0.8, xPct: 3, yPct: 3, blurPct: 2 }
@@ -43,6 +43,9 @@ function cutsAbove(reel: Reel) {
   }
 }
 
+/** Thin things are a small part of the picture. */
+const FINE = 0.06
+
 function frames(reel: Reel) {
   const looks = (['circle', 'rounded', 'rect'] as const).flatMap((shape): Values[] => [
     { frame: { shape, borderWidth: 20, borderColor: '#fc0' } },
@@ -51,10 +54,11 @@ function frames(reel: Reel) {
     },
   ])
   const turned = { transform: { xPct: 50, yPct: 83, scale: 0.25, rotateDeg: 30 } }
-  reel.scene('frames', () => {
+  const wall = () => {
     reel.main({}, 'gradient')
     reel.wall([...looks, { opacity: 0.4 }, { ...turned, ...looks[2] }, { fadeInMs: 900 }])
-  })
+  }
+  reel.scene('frames', wall, [400], 1, FINE)
   const keyframes = [
     { atMs: 0, ...linear, frame: { shape: 'rounded', radiusPct: 5, borderWidth: 6, borderColor: '#f00' } },
     {
@@ -63,10 +67,43 @@ function frames(reel: Reel) {
       frame: { shape: 'rounded', radiusPct: 45, borderWidth: 60, borderColor: '#0f0' },
     },
   ] as const
-  reel.scene('a frame with keyframes', () => {
+  const changing = () => {
     reel.main({}, 'gradient')
     reel.above({ keyframes: [...keyframes], transform: { xPct: 50, yPct: 50, scale: 0.7 } })
-  })
+  }
+  reel.scene('a frame with keyframes', changing, [400], 1, FINE)
+}
+
+/** Shadows and outlines keep their width while what they belong to grows. */
+function growth(reel: Reel) {
+  const keyframes = [
+    { atMs: 0, ...linear, xPct: 30, yPct: 40, scale: 0.15, rotateDeg: 0 },
+    { atMs: 1000, ...linear, xPct: 60, yPct: 55, scale: 0.75, rotateDeg: 10 },
+  ] as const
+  const effects = { dropShadow: shadow, innerGlow: glow }
+  for (const shape of ['circle', 'rounded'] as const) {
+    const frame = { shape, borderWidth: 6, borderColor: '#fc0', effects }
+    const fill = () => {
+      reel.main({}, 'gradient')
+      reel.above({ frame, keyframes: [...keyframes], fx: [fx('pop', {}, 400)] })
+    }
+    reel.scene(`a growing ${shape} frame with a shadow`, fill, [67, 200, 534, 867])
+  }
+  reel.scene(
+    'a growing shape with an outline that changes its proportions',
+    () => {
+      reel.main({}, 'gradient')
+      const look = { fill: '#206040', strokeColor: '#fff', strokeWidthPct: 3, radiusPct: 10 }
+      const [first, last] = keyframes
+      reel.shape('rect', {
+        keyframes: [
+          { ...first, shape: { ...look, widthPct: 40, heightPct: 40 } },
+          { ...last, shape: { ...look, widthPct: 80, heightPct: 50 } },
+        ],
+      })
+    },
+    [200, 534, 867],
+  )
 }
 
 function movements(reel: Reel) {
@@ -161,6 +198,7 @@ test.each([
   { name: 'cuts on upper layers', fill: cutsAbove },
   // The canvas is larger than the exported picture.
   { name: 'frames', fill: frames, canvas: { width: 1280, height: 720 } },
+  { name: 'growth', fill: growth },
   { name: 'movements', fill: movements },
   { name: 'speeds', fill: speeds },
   { name: 'layers behind the main one', fill: behind },

@@ -32,6 +32,11 @@ function grades(reel: Reel) {
     reel.main({ color: { ...GRADE_DEFAULTS, exposure: 0.3, contrast: 0.2, temperature: 0.5 } }, 'gradient')
     reel.wall([...all, { ...GRADE_DEFAULTS, curves }].map(color), 'gradient')
   })
+  const lifted = { ...color({ ...GRADE_DEFAULTS, exposure: 0.6, temperature: 0.8, curves }) }
+  const zoomed = (xPct: number, scale: number) => ({ transform: { xPct, yPct: 50, scale } })
+  reel.scene('black bars beside a grade', () => reel.main(lifted, 'tall'))
+  reel.scene('one bar', () => reel.main({ ...lifted, ...zoomed(75, 1.5) }, 'tall'))
+  reel.scene('nothing but a bar', () => reel.main({ ...lifted, ...zoomed(200, 4) }, 'tall'))
   const keyframes = [
     { atMs: 0, ...linear, grade: { ...GRADE_DEFAULTS, saturation: -1 } },
     { atMs: 1000, ...linear, grade: { ...GRADE_DEFAULTS, saturation: 1, exposure: 0.4 } },

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { commands } from 'vitest/browser'
 import { SHAPE_PRESETS } from '../../model/shapes'
 import { layoutCaptionWords } from '../../model/text/captionLayout'
-import { ensureFontLoaded, FONT_CATALOG } from '../../model/text/fonts'
-import type { ClipText, Gradient } from '../../model/types'
+import { FONT_CATALOG } from '../../model/text/fonts'
+import type { CaptionAnim, ClipText, Gradient } from '../../model/types'
 import { differences, PATIENCE_MS } from '../testing/compareStage'
+import { loadFonts } from '../testing/loadFonts'
 import { fx, type Reel, type Values } from '../testing/reel'
 
 const linear = { easing: 'linear' } as const
@@ -18,15 +18,6 @@ const colors = (type: Gradient['type']): Gradient => ({
     { offset: 1, color: '#f00' },
   ],
 })
-
-async function loadFonts() {
-  const faces = document.createElement('link')
-  Object.assign(faces, { rel: 'stylesheet', href: await commands.fontStylesheet() })
-  const loaded = new Promise(resolve => (faces.onload = resolve))
-  document.head.append(faces)
-  await loaded
-  await Promise.all(FONT_CATALOG.map(({ key }) => ensureFontLoaded(key)))
-}
 
 function titles(reel: Reel) {
   for (const bold of [false, true]) {
@@ -79,10 +70,10 @@ function captions(reel: Reel) {
     startMs: 250 * i,
     endMs: 250 * (i + 1),
   }))
-  const shown = () => {
+  const shown = (fontSizePct: number, styles: readonly CaptionAnim['style'][]) => {
     reel.main({}, 'gradient')
     reel.text('A classic caption', { fontSizePct: 9, yPct: 86, background: '#000000aa' })
-    for (const [i, style] of (['pop', 'karaoke', 'pill'] as const).entries()) {
+    for (const [i, style] of styles.entries()) {
       const captionAnim = layoutCaptionWords({
         words,
         clipStartMs: 0,
@@ -93,10 +84,13 @@ function captions(reel: Reel) {
         emoji: { char: '🎉', triggerIndex: 1 },
       })
       if (!captionAnim) throw new Error('no caption')
-      reel.text('', { fontSizePct: 15, yPct: 14 + 24 * i, bold: true, captionAnim })
+      reel.text('', { fontSizePct, yPct: 14 + 24 * i, bold: true, captionAnim })
     }
   }
-  reel.scene('captions', shown, [100, 400, 900])
+  const times = [100, 400, 900]
+  reel.scene('captions', () => shown(15, ['pop', 'karaoke', 'pill']), times)
+  reel.scene('captions of two lines', () => shown(28, ['karaoke']), times)
+  reel.scene('marked captions of two lines', () => shown(28, ['pill']), times)
 }
 
 function shapes(reel: Reel) {
@@ -107,6 +101,21 @@ function shapes(reel: Reel) {
       reel.shape(key, { transform: place })
     }
   })
+  reel.scene(
+    'faint shapes',
+    () => {
+      reel.main({}, 'gradient')
+      const at = (xPct: number) => ({ transform: { xPct, yPct: 50, scale: 1 } })
+      const keyframes = [
+        { atMs: 0, ...linear, xPct: 80, yPct: 50, opacity: 1 },
+        { atMs: 1000, ...linear, xPct: 80, yPct: 50, opacity: 0 },
+      ] as const
+      reel.shape('rect', { ...at(20), opacity: 0.4 })
+      reel.shape('rect', { ...at(50), fadeInMs: 900, fadeInCurve: 'exponential' })
+      reel.shape('rect', { keyframes: [...keyframes] })
+    },
+    [400, 667],
+  )
   const way = [
     { atMs: 0, easing: 'ease-out', xPct: 10, yPct: 20, scale: 0.5, rotateDeg: 0 },
     { atMs: 1000, ...linear, xPct: 90, yPct: 80, scale: 2, rotateDeg: 180 },

@@ -66,7 +66,7 @@ export function drawTextPatch(
 
 function blockSize(spec: TextPatchSpec): { w: number; h: number } {
   const lineHeight = LINE_HEIGHT * spec.fontPx
-  if (spec.words) return { w: Math.max(1, spec.lineW), h: lineHeight }
+  if (spec.words) return { w: Math.max(1, spec.lineW), h: spec.lineCount * lineHeight }
   const context = textMeasureContext()
   if (!context) throw new Error('canvas 2d unavailable')
   context.font = textFont(spec)
@@ -95,14 +95,15 @@ function drawWords(
   box: Box,
   shade: (on: boolean) => void,
 ): void {
-  for (const { chip, x, w } of words) {
-    if (chip) fillAround(context, { ...box, x: box.x + x, w }, CHIP, spec.fontPx, chip)
+  const h = LINE_HEIGHT * spec.fontPx
+  for (const { chip, x, w, line } of words) {
+    if (chip) fillAround(context, { x: box.x + x, y: box.y + line * h, w, h }, CHIP, spec.fontPx, chip)
   }
-  for (const { text, x, color, emoji, shadow } of words) {
+  for (const { text, x, line, color, emoji, shadow } of words) {
     context.font = textFont(spec, emoji)
     context.fillStyle = color
     shade(shadow)
-    context.fillText(text, box.x + x, baselineOf(context, box.y + box.h / 2))
+    context.fillText(text, box.x + x, baselineOf(context, box.y + (line + 0.5) * h))
   }
 }
 

@@ -2,47 +2,57 @@ import { fxRampState } from '../../model/fx/states'
 import { DEFAULT_FRAME_RADIUS_PCT } from '../../model/look/frame'
 import { hasLayerEffects } from '../../model/look/layerEffects'
 import { frameAt } from '../../model/store/valuesAt'
-import { defaultTransform, transformAt } from '../../model/motion/transform'
 import type { ClipFrame, EditorClip, LayerEffects } from '../../model/types'
+import { clipSizeAt } from '../clipSize'
 import { applyEffectsFilter } from '../drawing/canvasFilters'
 import { effectsMargin } from '../drawing/effectsFilter'
 import { shapeOutline } from '../drawing/shapeOutline'
+import { drawnSizes, softEffectsPx } from './drawnSize'
 import { newCanvas, patchOf, RASTER_FILTER_ID, type DrawnPatch } from './drawnPicture'
-import { segmentByLook, type LookSlice } from './segmentByLook'
+import { drawnLooks, MOST_SLICES, segmentByLook, type LookSlice } from './segmentByLook'
 
-/** The shadows and glows of a framed layer, without the layer itself: those under it, then those over it. */
+/**
+ * The shadows and glows of a framed layer, without the layer itself: those under it, then those over it. A renderer that
+ * can scale them gets few pictures of a layer that grows.
+ */
 export function frameEffectPatches(
   clip: EditorClip,
   width: number,
   height: number,
   size?: { w: number; h: number },
+  areScaled = false,
 ): DrawnPatch[] {
   const aspect = size ? Math.max(0.05, size.w / Math.max(1, size.h)) : 16 / 9
-  const widthAt = (localMs: number) => {
-    const { scale } = clip.keyframes?.length
-      ? transformAt(clip, localMs, false)
-      : (clip.transform ?? defaultTransform(false))
-    return width * Math.max(0.02, scale) * fxRampState(clip, localMs, 'video', width, height).scale
+  const scaleAt = (localMs: number) => {
+    const scale = clipSizeAt(clip, localMs).w * fxRampState(clip, localMs, 'video', width, height).scale
+    return { w: scale, h: scale }
   }
-  const slices = segmentByLook(clip, localMs => {
+  const sizes = areScaled ? drawnSizes(clip, scaleAt, MOST_SLICES) : null
+  const drawnSizeAt = (localMs: number, effects: LayerEffects) =>
+    sizes?.(localMs, softEffectsPx(effects, height / 100), height) ?? null
+  const widthAt = (localMs: number, effects: LayerEffects) =>
+    width * (drawnSizeAt(localMs, effects) ?? scaleAt(localMs)).w
+  const runs = segmentByLook(clip, localMs => {
     const frame = frameAt(clip, localMs)
     const effects = hasLayerEffects(frame?.effects) ? frame.effects : null
     return effects
       ? JSON.stringify([
-          Math.round(widthAt(localMs)),
+          Math.round(widthAt(localMs, effects)),
           frame?.shape,
           Math.round(frame?.radiusPct ?? 0),
           effects,
         ])
       : ''
   })
-  return slices.flatMap(slice => {
+  return drawnLooks(runs, slice => {
     const frame = frameAt(clip, slice.localMs)
     if (!frame || !hasLayerEffects(frame.effects)) return []
-    const w = Math.max(1, widthAt(slice.localMs))
+    const w = Math.max(1, widthAt(slice.localMs, frame.effects))
     const h = Math.max(1, w / aspect)
     const box = frame.shape === 'circle' ? { w: Math.min(w, h), h: Math.min(w, h) } : { w, h }
-    return effectPictures(clip, frame, frame.effects, slice, box, { width, height })
+    const pictures = effectPictures(clip, frame, frame.effects, slice, box, { width, height })
+    const drawnSize = drawnSizeAt(slice.localMs, frame.effects)
+    return drawnSize ? pictures.map(picture => ({ ...picture, drawnSize })) : pictures
   })
 }
 

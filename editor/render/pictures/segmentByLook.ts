@@ -9,6 +9,7 @@ export interface LookSlice {
 }
 
 const SLICES_PER_SECOND = 15
+export const MOST_SLICES = 4500
 
 /** Cuts a clip into equal slices short enough that a change looks smooth. */
 export function lookSlices({ startMs, durationMs }: EditorClip, most: number): LookSlice[] {
@@ -21,20 +22,37 @@ export function lookSlices({ startMs, durationMs }: EditorClip, most: number): L
   }))
 }
 
+/** Such a stretch, with the key of its look. */
+export interface LookRun extends LookSlice {
+  key: string
+}
+
 /** The stretches in which a clip's look, told by a key, stays the same. */
 export function segmentByLook(
   clip: EditorClip,
   keyAt: (localMs: number) => string,
-  most = 4500,
-): LookSlice[] {
-  const runs: LookSlice[] = []
-  let lastKey: string | null = null
+  most = MOST_SLICES,
+): LookRun[] {
+  const runs: LookRun[] = []
   for (const slice of lookSlices(clip, most)) {
     const key = keyAt(slice.localMs)
     const run = runs.at(-1)
-    if (run && key === lastKey) run.endMs = slice.endMs
-    else runs.push(slice)
-    lastKey = key
+    if (run?.key === key) run.endMs = slice.endMs
+    else runs.push({ ...slice, key })
   }
   return runs
+}
+
+/** Draws the pictures of a clip's looks; one that comes back is not drawn again. */
+export function drawnLooks<Picture extends { startMs: number; endMs: number }>(
+  runs: readonly LookRun[],
+  draw: (run: LookRun) => Picture[],
+): Picture[] {
+  const drawn = new Map<string, Picture[]>()
+  return runs.flatMap(run => {
+    const { key, startMs, endMs } = run
+    const pictures = drawn.get(key) ?? draw(run)
+    drawn.set(key, pictures)
+    return pictures.map(picture => ({ ...picture, startMs, endMs }))
+  })
 }

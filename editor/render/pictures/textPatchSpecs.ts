@@ -1,12 +1,14 @@
-import { fxEasedProgress } from '../../model/fx/levels'
+import { fxEasedProgress, fxWindow } from '../../model/fx/levels'
 import { fxDirection } from '../../model/fx/span'
 import { fillAt } from '../../model/look/fill'
 import { layerEffectsAt } from '../../model/look/layerEffects'
-import { channelAt } from '../../model/motion/keyframes'
 import { times } from '../../model/numbers'
+import { captionLines, type CaptionLines } from '../../model/text/captionLines'
 import { fontFamilyCss } from '../../model/text/fonts'
 import { typedText, wrappedText } from '../../model/text/lineBreaks'
-import type { CaptionAnim, ClipText, EditorClip, FxSpan, Gradient, LayerEffects } from '../../model/types'
+import type { ClipText, EditorClip, FxSpan, Gradient, LayerEffects } from '../../model/types'
+import { clipSizeAt, type ClipSize } from '../clipSize'
+import { drawnSizes, softEffectsPx, type DrawnSizeAt } from './drawnSize'
 import { lookSlices } from './segmentByLook'
 
 /** One picture of a text, with all that its drawing depends on. Lengths are pixels. */
@@ -15,7 +17,7 @@ export type TextPatchSpec = TextLook & {
   endMs: number
 } & (
     | { lines: { text: string; color: string }[]; words?: undefined }
-    | { words: PlacedWord[]; lineW: number; lines?: undefined }
+    | { words: PlacedWord[]; lineW: number; lineCount: number; lines?: undefined }
   )
 
 interface TextLook {
@@ -29,12 +31,15 @@ interface TextLook {
   effects?: LayerEffects
   /** One percent of the picture height. */
   unitPx: number
+  /** See `OverlayPatch`. */
+  drawnSize?: ClipSize
 }
 
 export interface PlacedWord {
   text: string
-  /** From the line's left edge. */
+  /** From the left edge of the longest line. */
   x: number
+  line: number
   w: number
   color: string
   /** Colour of a label under the word. */
@@ -48,19 +53,31 @@ const CHIP_INK = '#101014'
 const MOST_SLICES = 120
 const MOST_TYPED = 120
 
-/** The pictures that a text clip needs: one if it stands still, else one for each of its looks. */
-export function textPatchSpecs(clip: EditorClip, width: number, height: number): TextPatchSpec[] {
+/**
+ * The pictures that a text clip needs: one if it stands still, else one for each of its looks. A renderer that can scale
+ * them gets few different ones of a text that grows.
+ */
+export function textPatchSpecs(
+  clip: EditorClip,
+  width: number,
+  height: number,
+  areScaled = false,
+): TextPatchSpec[] {
   const { text, startMs, durationMs } = clip
   if (!text) return []
   const span = { startMs, endMs: startMs + durationMs }
-  if (text.captionAnim?.words.length) return captionPieces(clip, text, text.captionAnim, height)
+  if (text.captionAnim?.words.length)
+    return captionPieces(clip, text, captionLines(clip, text.captionAnim, { width, height }), height)
   if (!text.content.trim()) return []
 
   const written = wrappedText(clip, { width, height })
+  const drawnSizeAt = areScaled
+    ? drawnSizes(clip, clipMs => clipSizeAt(clip, clipMs), MOST_SLICES)
+    : undefined
   const pieceAt = (localMs: number, content = written) => {
     const { color } = fillAt(clip, localMs)
     return {
-      ...lookAt(clip, text, height, localMs),
+      ...lookAt(clip, text, height, localMs, drawnSizeAt),
       lines: content.split('\n').map(line => ({ text: line, color })),
     }
   }
@@ -75,10 +92,20 @@ export function textPatchSpecs(clip: EditorClip, width: number, height: number):
   }))
 }
 
-function lookAt(clip: EditorClip, text: ClipText, height: number, localMs: number): TextLook {
-  const fontSizePct =
-    channelAt(clip, keyframe => keyframe.fontSizePct, localMs, 'textSize') ?? text.fontSizePct
+/** Room that the soft shadow of plain text takes, as a part of the frame's height. */
+const SOFT_SHADOW = 1 / 800
+
+function lookAt(
+  clip: EditorClip,
+  text: ClipText,
+  height: number,
+  localMs: number,
+  drawnSizeAt?: DrawnSizeAt,
+): TextLook {
   const effects = layerEffectsAt(clip, localMs)
+  const fixedPx = Math.max(softEffectsPx(effects, height / 100), SOFT_SHADOW * height)
+  const drawnSize = drawnSizeAt?.(localMs, fixedPx, height)
+  const fontSizePct = (drawnSize ?? clipSizeAt(clip, localMs)).h
   return {
     font: fontFamilyCss(text.fontFamily),
     fontPx: Math.max(2, (fontSizePct / 100) * height),
@@ -89,6 +116,7 @@ function lookAt(clip: EditorClip, text: ClipText, height: number, localMs: numbe
     gradient: fillAt(clip, localMs).gradient,
     ...(effects && { effects }),
     unitPx: height / 100,
+    ...(drawnSize && { drawnSize }),
   }
 }
 
@@ -114,7 +142,7 @@ function typedPieces({ startMs, durationMs }: EditorClip, span: FxSpan, content:
 
 /** The clip time at which an effect has come that far. */
 function momentOf(span: FxSpan, progress: number): number {
-  let [from, to] = [span.startMs, span.startMs + span.durationMs]
+  let { startMs: from, endMs: to } = fxWindow(span)
   for (let i = 0; i < 24; i++) {
     const middle = (from + to) / 2
     if (fxEasedProgress(span, middle) < progress) from = middle
@@ -127,7 +155,7 @@ function momentOf(span: FxSpan, progress: number): number {
 function captionPieces(
   clip: EditorClip,
   text: ClipText,
-  { style, highlight, words, lineWEm }: CaptionAnim,
+  { style, highlight, words, lineWEm, lineCount }: CaptionLines,
   height: number,
 ): TextPatchSpec[] {
   const look = lookAt(clip, text, height, 0)
@@ -146,23 +174,36 @@ function captionPieces(
     .map(word => ({
       emoji: word.emoji,
       span: { startMs: startMs + word.startMs, endMs: startMs + word.endMs },
-      placed: { text: word.text, x: px(word.xEm), w: px(word.wEm), ...(word.emoji && { emoji: true }) },
+      placed: {
+        text: word.text,
+        x: px(word.xEm),
+        w: px(word.wEm),
+        line: word.line,
+        ...(word.emoji && { emoji: true }),
+      },
     }))
 
   if (style === 'pop') {
     return spoken.map(({ span, placed, emoji }) => {
       const word = { ...placed, x: 0, color: highlight, shadow: !emoji }
-      return { ...look, ...span, words: [word], lineW: placed.w }
+      return { ...look, ...span, words: [word], lineW: placed.w, lineCount: 1 }
     })
   }
   const lineW = px(lineWEm)
   const { color } = fillAt(clip, 0)
-  const line = words
+  const sentence = words
     .filter(word => !word.emoji)
-    .map(word => ({ text: word.text, x: px(word.xEm), w: px(word.wEm), color, shadow: true }))
+    .map(word => ({
+      text: word.text,
+      x: px(word.xEm),
+      w: px(word.wEm),
+      line: word.line,
+      color,
+      shadow: true,
+    }))
   const current = spoken.map(({ span, placed, emoji }): TextPatchSpec => {
     const paint = emoji || style === 'karaoke' ? { color: highlight } : { color: CHIP_INK, chip: highlight }
-    return { ...look, ...span, words: [{ ...placed, ...paint, shadow: false }], lineW }
+    return { ...look, ...span, words: [{ ...placed, ...paint, shadow: false }], lineW, lineCount }
   })
-  return [{ ...look, startMs, endMs, words: line, lineW }, ...current]
+  return [{ ...look, startMs, endMs, words: sentence, lineW, lineCount }, ...current]
 }

@@ -5,12 +5,13 @@ import type { FrameGrid } from './frameGrid'
 import { isFootage, type PlanLayers } from './layers'
 import type { MainSegment } from './mainSegments'
 
-/** Long renders are many short steps, so that a stopped one loses little. */
-const CHUNK_SECONDS = 120
-/** Starting and joining another step costs more than this much film gains. */
-const SHORTEST_SHARE_SECONDS = 10
-/** What one step keeps busy. */
-const CORES_OF_A_STEP = 3
+/**
+ * A render is many short steps, so that one that is cut short loses little, and several run side by side. Shorter ones
+ * would take more time to start than they save.
+ */
+const SHORTEST_CHUNK_SECONDS = 10
+const LONGEST_CHUNK_SECONDS = 120
+const WANTED_CHUNKS = 60
 
 /** Frames from the first up to the last, which is not part of it. */
 export interface FrameSpan {
@@ -60,11 +61,11 @@ export function renderedSpan(
   return { from, to }
 }
 
-/** The steps of a render. One film on many cores is shared out, since each step leaves most of them idle. */
-export function chunkSpans({ from, to }: FrameSpan, fps: number, isSafe: IsSafe, cores: number): FrameSpan[] {
-  const mostShares = Math.floor((to - from) / (SHORTEST_SHARE_SECONDS * fps))
-  const shares = Math.max(1, Math.min(mostShares, Math.round(cores / CORES_OF_A_STEP)))
-  const length = Math.min(Math.ceil((to - from) / shares), CHUNK_SECONDS * fps)
+/** The steps of a render, about equally long. */
+export function chunkSpans({ from, to }: FrameSpan, fps: number, isSafe: IsSafe): FrameSpan[] {
+  const frames = to - from
+  const least = clamp(frames / WANTED_CHUNKS, SHORTEST_CHUNK_SECONDS * fps, LONGEST_CHUNK_SECONDS * fps)
+  const length = Math.ceil(frames / Math.max(1, Math.floor(frames / least)))
   const spans: FrameSpan[] = []
   for (let start = from; start < to;) {
     const end = chunkEnd(start, Math.min(to, start + length), to, isSafe)

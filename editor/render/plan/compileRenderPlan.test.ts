@@ -111,23 +111,23 @@ test('size, rate and further versions', () => {
   ])
 })
 
-test('long timelines are cut into steps where nothing is in motion', () => {
+test('timelines are cut into steps where nothing is in motion', () => {
   const fade = { type: 'fade', durationMs: 1000 }
-  const clips = [film(0, 120_000, { transitionAfter: fade }), film(120_000, 120_000), film(240_000, 40_000)]
+  const clips = [film(0, 10_000, { transitionAfter: fade }), film(10_000, 10_000), film(20_000, 12_000)]
   const chunks = compiled(clips).plan?.chunks ?? []
   // The cross-fade begins 500 ms before the cut, and one frame more is kept whole.
-  expect(chunks.map(({ offsetMs }) => offsetMs)).toEqual([0, 119_467, 239_467])
-  expect(chunks.reduce((sum, { frames }) => sum + frames, 0)).toBe(280 * 30)
+  expect(chunks.map(({ offsetMs }) => offsetMs)).toEqual([0, 9467, 20_133])
+  expect(chunks.reduce((sum, { frames }) => sum + frames, 0)).toBe(32 * 30)
 })
 
 test.each([
-  { seconds: 15, cores: 8, chunks: 1 },
-  { seconds: 60, cores: 8, chunks: 3 },
-  { seconds: 60, cores: 2, chunks: 1 },
-  { seconds: 400, cores: 8, chunks: 4 },
-])('$seconds s on $cores cores: $chunks steps', ({ seconds, cores, chunks }) => {
-  const { plan } = compiled([film(0, seconds * 1000)], { machine: { memoryMiB: 8192, vcpus: cores } })
-  expect(plan?.chunks).toHaveLength(chunks)
+  { seconds: 15, chunks: 1 },
+  { seconds: 60, chunks: 6 },
+  { seconds: 345, chunks: 34 },
+  { seconds: 1200, chunks: 60 },
+  { seconds: 4 * 3600, chunks: 120 },
+])('$seconds s are made in $chunks steps, so that a crash costs little', ({ seconds, chunks }) => {
+  expect(compiled([film(0, seconds * 1000)]).plan?.chunks).toHaveLength(chunks)
 })
 
 test.each([

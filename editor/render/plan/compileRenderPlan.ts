@@ -70,10 +70,9 @@ function planOf(
   const luts = new LutList()
   const context: PlanContext = { width, height, grid, options, sources, luts, crossings: layers.crossings }
 
-  const { vcpus } = options.machine ?? machineProfile()
   const chunks = options.audioOnly
     ? []
-    : chunkSpans(span, fps, isSafe, vcpus).flatMap(part => chunksOf(context, part, isSafe, segments, layers))
+    : chunkSpans(span, fps, isSafe).flatMap(part => chunksOf(context, part, isSafe, segments, layers))
   const audio = options.excludeAudio ? null : buildAudioGraph(context, span, segments, layers)
   const extraAspects = options.audioOnly ? [] : aspectsOf(composition, width, height)
   const { container, quality, outputName, audioOnly, audioFormat = 'm4a' } = options

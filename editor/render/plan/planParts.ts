@@ -33,7 +33,7 @@ export class SourceList {
       return { source: this.place(`sheet:${sheet}`, { data, label: `titles-${sheet + 1}` }), x, y }
     }
     const data = textOverlays?.[place]?.data ?? ''
-    return { source: this.place(`title:${place}`, { data, label: `title-${place + 1}` }), x: 0, y: 0 }
+    return { source: this.place(`picture:${data}`, { data, label: `title-${place + 1}` }), x: 0, y: 0 }
   }
 
   private place(key: string, source: RenderSource): number {

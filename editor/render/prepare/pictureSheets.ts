@@ -25,14 +25,19 @@ export async function pictureSheets(patches: readonly OverlayPatch[]): Promise<P
   const side = Math.min(2 * SIDE, Math.max(SIDE, ...patches.map(({ w }) => w)))
   const sheets: Sheet[] = []
   const places: PictureSheets['places'] = []
+  const known = new Map<string, { sheet: number; x: number; y: number }>()
   for (const [i, { w, h, data }] of patches.entries()) {
     if (w > side || h > side || w * h > LARGE) continue
     const sheet = sheetFor(sheets, side, w, h)
+    places[i] = known.get(data)
+    if (places[i]) continue
     const bytes = Uint8Array.from(atob(data), character => character.charCodeAt(0))
     const picture = await createImageBitmap(new Blob([bytes], { type: 'image/png' }))
     sheet.canvas.getContext('2d')?.drawImage(picture, sheet.x, sheet.y)
     picture.close()
-    places[i] = { sheet: sheets.indexOf(sheet), x: sheet.x, y: sheet.y }
+    const place = { sheet: sheets.indexOf(sheet), x: sheet.x, y: sheet.y }
+    places[i] = place
+    known.set(data, place)
     sheet.x += w
     sheet.rowHeight = Math.max(sheet.rowHeight, h)
   }

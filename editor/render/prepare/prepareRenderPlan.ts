@@ -32,8 +32,8 @@ export async function prepareRenderPlan(
   const { width, height } = outputSize(composition)
   const { enabled } = planLayers(composition)
   const patterns = await rasterizePatterns(patternKeys({ clips: enabled, width, height }), width, height)
-  const sourceDims = await probeOverlayDims(composition)
-  const textOverlays = await drawOverlayPatches(composition, width, height, onProgress, sourceDims)
+  const sourceDims = await probeOverlayDims(composition, orgId)
+  const textOverlays = await drawOverlayPatches(composition, width, height, onProgress, sourceDims, true)
   const sheets = await pictureSheets(textOverlays)
   const sourceUrls = await renderSourceUrls(composition, orgId)
   return compileRenderPlan(composition, {

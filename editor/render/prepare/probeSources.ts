@@ -1,13 +1,16 @@
-import { isAudioMime, isImageMime } from '../../model/media'
-import type { EditorComposition } from '../../model/types'
+import { isAudioMime, isImageMime, isWorkspaceFile } from '../../model/media'
+import type { EditorClip, EditorComposition } from '../../model/types'
 import { playableUrl } from '../../services/mediaAddress'
+import { lookIntoMedia } from '../../services/mediaLook'
 import { pictureSize } from '../../services/pictureSize'
+import { VideoEditorApi } from '../../services/videoEditorApi'
 import { newCanvas, pngBase64 } from '../pictures/drawnPicture'
 import type { SourceFacts } from '../plan/planOptions'
 
 const PATIENCE_MS = 5000
 /** Browsers allow a page only so many players. */
 const AT_ONCE = 6
+const LARGEST_SIDE = 3840
 
 const MATRICES: Readonly<Record<string, SourceFacts['matrix']>> = {
   smpte170m: 'bt601',
@@ -15,21 +18,44 @@ const MATRICES: Readonly<Record<string, SourceFacts['matrix']>> = {
   'bt2020-ncl': 'bt2020',
 }
 
-/** Size and colours of a medium as this page shows it; null when that can't be found out in time. */
+/** Size and colours of a medium; null when they can't be found out. */
 export async function probeSourceSize(url: string, isImage: boolean): Promise<SourceFacts | null> {
   const patience = new Promise<null>(resolve => setTimeout(resolve, PATIENCE_MS, null))
-  return isImage ? Promise.race([imageSize(url), patience]) : videoFacts(url, patience)
+  if (isImage) return Promise.race([imageSize(url), patience])
+  return videoFacts(url, patience)
+}
+
+/** Of a film that only the export can open: the shell knows those of this device, the cloud its own. */
+async function foreignFacts(
+  { srcUrl = '', orgFileId }: Pick<EditorClip, 'srcUrl' | 'orgFileId'>,
+  orgId: string,
+): Promise<SourceFacts | null> {
+  const isInCloud = orgId && orgFileId && isWorkspaceFile(orgFileId) && !srcUrl.startsWith('tovu-local:')
+  const told = isInCloud
+    ? (await VideoEditorApi.probe(orgId, orgFileId)).data
+    : (await lookIntoMedia(srcUrl, 0))?.picture
+  const { width: w, height: h, alpha, matrix, hdr } = told ?? {}
+  if (!w || !h) return null
+  return { w, h, ...(alpha && { alpha }), ...(matrix && { matrix }), ...(hdr && { hdr }) }
 }
 
 async function imageSize(url: string): Promise<SourceFacts | null> {
   const { width: w, height: h } = await pictureSize(playableUrl(url))
-  return w > 0 ? { w, h, ...(await motionOf(url)) } : null
+  return w > 0 ? { w, h, ...(await readableForm(url, { w, h })) } : null
 }
 
-/** How a picture that moves is exported: a GIF or PNG as it is, a WebP, of which FFmpeg shows nothing, as a still. */
-async function motionOf(url: string): Promise<Pick<SourceFacts, 'animated' | 'still'>> {
+/**
+ * How a picture is exported that FFmpeg can't simply repeat: a GIF or PNG that moves as it is; a WebP that moves, of
+ * which FFmpeg shows nothing, and a drawing as a still.
+ */
+async function readableForm(
+  url: string,
+  size: Pick<SourceFacts, 'w' | 'h'>,
+): Promise<Pick<SourceFacts, 'animated' | 'still'>> {
   try {
-    const data = await (await fetch(playableUrl(url))).arrayBuffer()
+    const file = await (await fetch(playableUrl(url))).blob()
+    if (file.type.startsWith('image/svg')) return { still: await pngOfDrawing(file, size) }
+    const data = await file.arrayBuffer()
     const [first = 0] = new Uint8Array(data)
     const type = { 0x47: 'image/gif', 0x89: 'image/png', 0x52: 'image/webp' }[first]
     if (!type) return {}
@@ -41,6 +67,22 @@ async function motionOf(url: string): Promise<Pick<SourceFacts, 'animated' | 'st
     return type === 'image/webp' ? { still: await pngOf(new Blob([data], { type })) } : { animated: true }
   } catch {
     return {} // another site's picture, which may be shown but not read
+  }
+}
+
+/** A drawing is sharp at any size, so it is drawn as large as a film can be. */
+async function pngOfDrawing(file: Blob, { w, h }: Pick<SourceFacts, 'w' | 'h'>): Promise<string> {
+  const url = URL.createObjectURL(file)
+  try {
+    const scale = Math.max(1, LARGEST_SIDE / Math.max(w, h))
+    const drawing = new Image(Math.round(w * scale), Math.round(h * scale))
+    drawing.src = url
+    await drawing.decode()
+    const canvas = newCanvas(drawing.width, drawing.height)
+    canvas.getContext('2d')?.drawImage(drawing, 0, 0, drawing.width, drawing.height)
+    return pngBase64(canvas)
+  } finally {
+    URL.revokeObjectURL(url)
   }
 }
 
@@ -86,22 +128,26 @@ function coloursOf(video: HTMLVideoElement): Pick<SourceFacts, 'alpha' | 'matrix
 }
 
 /** Facts about the footage of a composition by clip id; each medium is looked at once. */
-export async function probeOverlayDims({
-  tracks,
-  clips,
-}: Pick<EditorComposition, 'tracks' | 'clips'>): Promise<Record<string, SourceFacts>> {
+export async function probeOverlayDims(
+  { tracks, clips }: Pick<EditorComposition, 'tracks' | 'clips'>,
+  orgId = '',
+): Promise<Record<string, SourceFacts>> {
   const isShown = (trackId: string) =>
     tracks.some(({ id, kind, disabled }) => id === trackId && kind === 'video' && !disabled)
-  const seen = clips.flatMap(({ id, trackId, sourceType, srcUrl, mimeType }) =>
-    sourceType === 'file' && srcUrl && isShown(trackId) && !isAudioMime(mimeType)
-      ? [{ id, srcUrl, isImage: isImageMime(mimeType) }]
-      : [],
-  )
-  const media = new Map(seen.map(({ srcUrl, isImage }) => [srcUrl, isImage]))
+  const seen = clips.flatMap(clip => {
+    const { id, trackId, sourceType, srcUrl, mimeType } = clip
+    const isFootage = sourceType === 'file' && isShown(trackId) && !isAudioMime(mimeType)
+    return isFootage && srcUrl ? [{ id, srcUrl, clip }] : []
+  })
+  const media = new Map(seen.map(({ srcUrl, clip }) => [srcUrl, clip]))
   const facts = new Map<string, SourceFacts | null>()
   const waiting = media.entries()
   const worker = async () => {
-    for (const [url, isImage] of waiting) facts.set(url, await probeSourceSize(url, isImage))
+    for (const [url, clip] of waiting) {
+      const isImage = isImageMime(clip.mimeType)
+      const found = await probeSourceSize(url, isImage)
+      facts.set(url, found ?? (isImage ? null : await foreignFacts(clip, orgId)))
+    }
   }
   await Promise.all(Array.from({ length: AT_ONCE }, worker))
   return Object.fromEntries(

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { flatEq } from '../../model/sound/eq'
+import { fadeCurveGain, FADE_CURVES } from '../../model/sound/fades'
+import { SPEED_RAMPS } from '../../model/timing/speedRamps'
 import type { EditorClip, Keyframe } from '../../model/types'
 import { sourceMsAt } from '../sourceTime'
 import { loudness, madeFootage, pitchHz, renderedSound } from '../testing/runPlan'
@@ -47,6 +49,17 @@ function heardTicks(sound: Float32Array): number[] {
   return bursts.map(({ from, to }) => (from + to) / 2 / 48)
 }
 
+/** When a clip should play ticks, by the source that its picture shows then. */
+function ticksOf(clip: EditorClip): number[] {
+  const tickAt = (ms: number) => Math.floor((sourceMsAt(clip, ms) - 2.5) / 400)
+  const times = Array.from({ length: clip.durationMs - 20 }, (_, ms) => ms)
+  return times.filter(ms => tickAt(ms) !== tickAt(ms + 1)).map(ms => clip.startMs + ms)
+}
+
+/** How far each sound is from the nearest of the wanted ones. */
+const distances = (heard: readonly number[], wanted: readonly number[]) =>
+  heard.map(at => Math.min(...wanted.map(ms => Math.abs(at - ms))))
+
 const slower = {
   points: [
     { atPct: 0, speed: 3 },
@@ -74,14 +87,53 @@ test.each<Partial<EditorClip>>([
   const heard = heardTicks(await renderedSound(planOf(film, { audioOnly: true })))
   const [, own] = film.clips
   if (!own) throw new Error('no clip')
-  const wanted: number[] = []
-  for (let ms = 0; ms < 3980; ms++) {
-    const [before, after] = [sourceMsAt(own, ms) - 2.5, sourceMsAt(own, ms + 1) - 2.5]
-    if (Math.floor(before / 400) !== Math.floor(after / 400)) wanted.push(500 + ms)
-  }
-  const apart = heard.map(at => wanted.map(ms => at - ms).sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? NaN)
+  const wanted = ticksOf(own)
   expect(heard.length).toBeGreaterThan(wanted.length / 2) // four times as fast, some ticks are skipped
-  expect(Math.max(...apart.map(Math.abs))).toBeLessThan(10)
+  expect(Math.max(...distances(heard, wanted))).toBeLessThan(10)
+})
+
+test.each(SPEED_RAMPS)('the speed ramp $key can follow a transition', async ({ curve }) => {
+  const ticking = { srcUrl: ticks(), srcDurationMs: 20_000, mimeType: 'audio/wav' }
+  for (const reversed of [undefined, true] as const) {
+    const film = sampleComposition([
+      {
+        id: 'M1',
+        startMs: 0,
+        durationMs: 1000,
+        muted: true,
+        transitionAfter: { type: 'fade', durationMs: 500 },
+      },
+      { id: 'M2', startMs: 1000, durationMs: 2000, speedCurve: curve, reversed, ...ticking },
+      { id: 'M3', startMs: 3000, durationMs: 500, muted: true },
+    ])
+    const sound = await renderedSound(planOf(film, { audioOnly: true }))
+    expect(sound).toHaveLength(3.5 * 48_000)
+    const [, ramp] = film.clips
+    if (!ramp) throw new Error('no clip')
+    const heard = heardTicks(sound).filter(ms => ms > 1300 && ms < 2980)
+    expect(heard.length).toBeGreaterThan(1)
+    expect(Math.max(...distances(heard, ticksOf(ramp)))).toBeLessThan(10)
+  }
+})
+
+test('sound stays in time after a short ramp that a silent clip went over into', async () => {
+  const speedCurve = SPEED_RAMPS.find(({ key }) => key === 'hero')?.curve
+  const film = sampleComposition([
+    { id: 'M1', startMs: 0, durationMs: 1180 },
+    {
+      id: 'M2',
+      startMs: 1180,
+      durationMs: 1082,
+      muted: true,
+      transitionAfter: { type: 'pixelize', durationMs: 539 },
+    },
+    { id: 'M3', startMs: 2262, durationMs: 465, inMs: 513, speedCurve },
+    { id: 'M4', startMs: 2727, durationMs: 1327, srcUrl: ticks() },
+    { id: 'A1', startMs: 2262, durationMs: 1082, inMs: 1180, volume: 0.01 },
+  ])
+  const sound = await renderedSound(planOf(film, { audioOnly: true }))
+  const heard = heardTicks(sound).filter(ms => ms > 2800)
+  expect(heard.map(ms => Math.round((ms - 2727) / 10))).toEqual([40, 80, 120])
 })
 
 test('volume, fades and equaliser follow the time of the clip', async () => {
@@ -106,6 +158,26 @@ test('volume, fades and equaliser follow the time of the clip', async () => {
   expect(level(3500)).toBe(0)
   expect(level(4100)).toBe(1)
   expect(level(4900)).toBeLessThan(0.3)
+})
+
+test.each(FADE_CURVES)('a fade of the kind $key sounds as the preview plays it', async ({ key }) => {
+  const fades = { fadeInMs: 1000, fadeInCurve: key, fadeOutMs: 1000, fadeOutCurve: key }
+  const clips = [
+    { id: 'M1', startMs: 0, durationMs: 3000, muted: true },
+    { id: 'A1', startMs: 0, durationMs: 3000, ...fades },
+  ]
+  const sound = await soundOf(clips)
+  const full = loudness(sound, 1200, 1800)
+  const expectGain = (samples: Float32Array, ms: number, part: number) => {
+    const gain = loudness(samples, ms - 10, ms + 10) / full
+    expect(Math.abs(gain - fadeCurveGain(key, part))).toBeLessThan(0.015)
+  }
+  for (const part of [0.2, 0.5, 0.8]) {
+    expectGain(sound, 1000 * part, part)
+    expectGain(sound, 3000 - 1000 * part, part)
+  }
+  // A part of the film that begins in the middle of a fade goes on with it.
+  expectGain(await soundOf(clips, { fromMs: 2500, toMs: 3000 }), 300, 0.2)
 })
 
 test('cross-fades, other layers and ranges stay in time', async () => {

@@ -34,6 +34,8 @@ export function buildAudioGraph(
       `apad=whole_len=${length}`,
       `atrim=end_sample=${length}`,
       SOUND_FORMAT,
+      // Joined and crossed sounds can have times that jump, and players and encoders go by those.
+      'asetpts=N/SR/TB',
     ],
     '[aout]',
   )

@@ -1,10 +1,10 @@
 import { num, secondsText } from '../../model/numbers'
-import { afadeCurveName } from '../../model/sound/fades'
 import type { EditorClip } from '../../model/types'
 import type { FilterGraph } from '../graph/filterGraph'
+import { fadeExpr } from '../graph/levels'
 import { sourceMsAt } from '../sourceTime'
 import { clipAudioFilters } from './clipAudioFilters'
-import { leadMs, renderedStretch } from './renderedStretch'
+import { clipStretch, leadMs } from './clipStretch'
 import type { SoundInputs } from './soundInputs'
 import type { SoundPiece, TimeSpan } from './soundLanes'
 import { earlyByMs, speedRuns, tempoFilters } from './tempo'
@@ -21,6 +21,13 @@ export function silence(graph: FilterGraph, samples: number): string {
   )
 }
 
+/**
+ * Plays every sample at its time, though a device records a little more or less than it says: by up to 1 % faster or
+ * slower, which nobody hears. It also fills holes, and the start of a sound that begins after its picture. "res" has
+ * it resample from the start, as it loses its place when it begins later.
+ */
+const TO_THE_CLOCK = 'aresample=48000:async=480:min_comp=0.005:flags=+res:first_pts=0'
+
 const exactly = (seconds: number) => [`apad=whole_dur=${num(seconds, 6)}`, `atrim=end=${num(seconds, 6)}`]
 
 /** The sound of a clip for a piece of the timeline, exactly as long as that. */
@@ -31,19 +38,17 @@ export function clipSound(
   clip: EditorClip,
 ): string {
   const { stream, readFromMs, source } = inputs.of(piece)
-  const stretch = renderedStretch(clip, piece)
+  const stretch = clipStretch(clip, piece)
   const readS = (source.fromMs - readFromMs) / 1000
   const playedS = (source.toMs - source.fromMs) / 1000
   const prefix = `c${graph.inputs.length}x${samplesAt(piece.fromMs)}`
 
   const length = samplesAt(piece.toMs) - samplesAt(piece.fromMs)
-  const cut = samplesAt(piece.fromMs - clip.startMs - stretch.fromMs)
   const missingMs = missingBefore(clip, stretch, source)
   const played = graph.chain(stream, [
     `atrim=start=${num(readS, 6)}:end=${num(readS + playedS, 6)}`,
     `asetpts=PTS-${num(readS, 6)}/TB`,
-    // Fills holes in a recording, and the start of a sound that begins after its picture.
-    'aresample=48000:async=1:first_pts=0',
+    TO_THE_CLOCK,
     SOUND_FORMAT,
     ...exactly(playedS),
     clip.reversed && 'areverse',
@@ -52,9 +57,8 @@ export function clipSound(
   return graph.chain(atSpeed(graph, played, clip, stretch), [
     ...clipAudioFilters(clip, stretch, prefix),
     ...fadeFilters(clip, stretch),
-    `apad=whole_len=${num(cut + length)}`,
-    `atrim=start_sample=${num(cut)}:end_sample=${num(cut + length)}`,
-    'asetpts=PTS-STARTPTS',
+    `apad=whole_len=${num(length)}`,
+    `atrim=end_sample=${num(length)}`,
   ])
 }
 
@@ -63,8 +67,8 @@ const CROSSING_MS = 12
 
 /** Plays a source, which starts with the lead of the stretch, at the clip's speeds. */
 function atSpeed(graph: FilterGraph, stream: string, clip: EditorClip, stretch: TimeSpan): string {
+  if (leadMs(clip) === 0) return stream
   const runs = speedRuns(clip, stretch)
-  if (runs.every(({ speed }) => speed === 1)) return stream
   const startMs = sourceMsAt(clip, stretch.fromMs - leadMs(clip))
   const copies = runs.length > 1 ? graph.copies(stream, runs.length, 'asplit') : [stream]
   const parts = runs.map(({ fromMs, toMs, speed }, i) => {
@@ -84,7 +88,7 @@ function atSpeed(graph: FilterGraph, stream: string, clip: EditorClip, stretch: 
     ])
   })
   return parts.reduce((left, right) =>
-    graph.chain([left, right], [`acrossfade=ns=${samplesAt(CROSSING_MS)}`]),
+    graph.chain([left, right], [`acrossfade=ns=${samplesAt(CROSSING_MS)}`, 'asetpts=N/SR/TB']),
   )
 }
 
@@ -94,14 +98,16 @@ function missingBefore(clip: EditorClip, { fromMs }: TimeSpan, source: TimeSpan)
   return Math.abs(foundMs - sourceMsAt(clip, fromMs - leadMs(clip)))
 }
 
+/** Sound comes in packets; one that begins this long before a fade-out can still reach into it. */
+const LONGEST_PACKET_MS = 500
+
+/** Each sample is faded by itself, which is heard as one smooth change and costs nothing while there is no fade. */
 function fadeFilters(clip: EditorClip, { fromMs }: TimeSpan): string[] {
-  const { durationMs, fadeInMs = 0, fadeOutMs = 0, fadeInCurve, fadeOutCurve } = clip
-  const fade = (type: 'in' | 'out', startMs: number, lengthMs: number, curve: string | undefined) => {
-    const start = secondsText(Math.max(0, startMs - fromMs))
-    return `afade=t=${type}:st=${start}:d=${secondsText(lengthMs)}:curve=${afadeCurveName(curve)}`
-  }
-  return [
-    ...(fadeInMs > 1 && fromMs < fadeInMs ? [fade('in', 0, fadeInMs, fadeInCurve)] : []),
-    ...(fadeOutMs > 1 ? [fade('out', durationMs - fadeOutMs, fadeOutMs, fadeOutCurve)] : []),
-  ]
+  const { durationMs, fadeInMs = 0, fadeOutMs = 0 } = clip
+  const time = `(t+${secondsText(fromMs)})`
+  const gain = fadeExpr(clip, time)
+  if (!gain) return []
+  const fadeOutFromMs = fadeOutMs > 1 ? durationMs - fadeOutMs - LONGEST_PACKET_MS : durationMs
+  const isFading = `lt(${time},${secondsText(fadeInMs)})+gt(${time},${secondsText(fadeOutFromMs)})`
+  return [`aeval='val(ch)*${gain}':c=same:enable='${isFading}'`]
 }

@@ -3,7 +3,7 @@ import type { EditorClip } from '../../model/types'
 import type { FilterGraph } from '../graph/filterGraph'
 import type { SourceList } from '../plan/planParts'
 import { sourceEndMs, sourceMsAt } from '../sourceTime'
-import { leadMs, renderedStretch } from './renderedStretch'
+import { clipStretch, leadMs } from './clipStretch'
 import type { SoundPiece, TimeSpan } from './soundLanes'
 
 /** Reading on over a gap costs less than opening the file again. */
@@ -61,7 +61,7 @@ function sharedInputs(sources: SourceList, lane: readonly SoundPiece[]): SharedI
   for (const piece of lane) {
     if (!piece.clip) continue
     const source = sources.footage(piece.clip)
-    const { fromMs, toMs } = renderedStretch(piece.clip, piece)
+    const { fromMs, toMs } = clipStretch(piece.clip, piece)
     const played = playedPart(piece.clip, { fromMs: fromMs - leadMs(piece.clip), toMs })
     const last = inputs.at(-1)
     // A change of speed begins to read a little before its cut.

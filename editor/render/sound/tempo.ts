@@ -19,10 +19,7 @@ export function speedRuns(clip: EditorClip, stretch: TimeSpan): SpeedRun[] {
   const { speed = 1, speedCurve } = clip
   if (!speedCurve) return [{ ...stretch, speed }]
 
-  const steps = speedSteps(clip, stretch).map(({ clipMs, sourceMs }) => ({
-    clipMs,
-    sourceMs: Math.abs(sourceMs),
-  }))
+  const steps = speedSteps(clip, stretch)
   const runs: SpeedRun[] = []
   let start = 0
   for (let end = 1; end < steps.length; end++) {

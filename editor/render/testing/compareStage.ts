@@ -80,11 +80,17 @@ const MOST_APART = 0.2
 const MOST_JUMPS = 8
 
 /** What stage and export have of a moment that differs; empty when they look alike. */
-function complaint(shown: ImageData, shownSmall: ImageData, exported: ImageData, exportedSmall: ImageData) {
+function complaint(
+  shown: ImageData,
+  shownSmall: ImageData,
+  exported: ImageData,
+  exportedSmall: ImageData,
+  mostApart: number,
+) {
   const share = difference(shownSmall, exportedSmall)
   const details = [detail(shown), detail(exported)] as const
   const isAsSharp = Math.abs(details[0] - details[1]) < 2 + 0.25 * details[1]
-  if (share < MOST_APART && isAsSharp) return ''
+  if (share < mostApart && isAsSharp) return ''
   return `${Math.round(100 * share)} % of a part; detail ${details.map(value => value.toFixed(1)).join(' / ')}`
 }
 
@@ -143,7 +149,7 @@ export async function differences(
     const pngs = await commands.renderFrames(plan, frames)
 
     const found: Record<string, string> = {}
-    for (const [i, { name, atMs }] of moments.entries()) {
+    for (const [i, { name, atMs, mostApart = MOST_APART }] of moments.entries()) {
       const exported = await decoded(pngs[i] ?? '')
       const exportedSmall = small(exported)
       const exportedData = imageDataOf(exported, SIZE.width, SIZE.height)
@@ -153,7 +159,13 @@ export async function differences(
       let jumps = 0
       for (;;) {
         const shown = await picture()
-        let apart = complaint(shown, small(await createImageBitmap(shown)), exportedData, exportedSmall)
+        let apart = complaint(
+          shown,
+          small(await createImageBitmap(shown)),
+          exportedData,
+          exportedSmall,
+          mostApart,
+        )
         const capture = captured && !apart ? captureStage(stage.stage, CAPTURE_SIZE) : null
         if (captured && !apart && !capture) apart = 'there is no capture'
         if (capture && difference(small(capture), exportedSmall) >= MOST_APART) apart = 'the capture differs'

@@ -18,6 +18,8 @@ export type Films = Readonly<Record<Film, string>>
 interface Moment {
   name: string
   atMs: number
+  /** How much of any part of the picture may differ, where that should be less than usual. */
+  mostApart?: number
 }
 
 /** Scenes of a second each, one after the other, so that a single render shows them all. */
@@ -32,10 +34,17 @@ export class Reel {
   ) {}
 
   /** Fills the next second, or a few; `atMs` are the times that are looked at, counted from its start. */
-  scene(name: string, fill: () => void, atMs: readonly number[] = [400], seconds = 1) {
+  scene(
+    name: string,
+    fill: () => void,
+    atMs: readonly number[] | (() => readonly number[]) = [400],
+    seconds = 1,
+    mostApart?: number,
+  ) {
     this.layers = { video: 0, text: 0 }
     fill()
-    for (const ms of atMs) this.moments.push({ name: `${name} at ${ms}`, atMs: this.startMs + ms })
+    for (const ms of typeof atMs === 'function' ? atMs() : atMs)
+      this.moments.push({ name: `${name} at ${ms}`, atMs: this.startMs + ms, mostApart })
     this.startMs += seconds * SCENE_MS
   }
 

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, w
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { RenderInput, RenderPlan } from '../../../bridge/renderPlan'
+import { graphFromFile } from '../../../media/ffmpegVersion'
 import { runFfmpeg } from '../../../media/startFfmpeg'
 import { materialiseLuts } from '../../../shell/render/colourTables'
 import { stepInputs } from '../../../shell/render/inputs'
@@ -51,7 +52,7 @@ async function runSteps(
       const command = {
         options: ['-v', 'error', '-filter_complex_threads', '1'],
         inputs: stepInputs(plan, paths, inputs),
-        output: ['-filter_complex_script', 'graph', '-map', out, ...output, '-'],
+        output: [...(await graphFromFile('ffmpeg', 'graph')), '-map', out, ...output, '-'],
       }
       const ran = await runFfmpeg('ffmpeg', command, { cwd: folder, maxBuffer: 1 << 30 })
       if (!ran.isDone) throw new Error(ran.log)
@@ -97,9 +98,14 @@ export async function renderedFrames(plan: RenderPlan): Promise<Frame[]> {
   )
 }
 
-/** The left channel of a plan's sound at 48 kHz, 1 being full scale. */
+/** The left channel of a plan's sound at 48 kHz, 1 being full scale. Every sample stands where players play it. */
 export async function renderedSound(plan: RenderPlan): Promise<Float32Array> {
-  const [bytes = Buffer.alloc(0)] = await runSteps(plan, plan.audio ? [plan.audio] : [], ['-f', 'f32le'])
+  const steps = [plan.audio].flatMap(audio => {
+    if (!audio) return []
+    const played = `${audio.out}aresample=async=1:first_pts=0[played]`
+    return [{ ...audio, filterComplex: `${audio.filterComplex};${played}`, out: '[played]' }]
+  })
+  const [bytes = Buffer.alloc(0)] = await runSteps(plan, steps, ['-f', 'f32le'])
   return Float32Array.from({ length: bytes.length / 8 }, (_, i) => bytes.readFloatLE(i * 8))
 }
 

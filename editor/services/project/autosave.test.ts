@@ -124,9 +124,12 @@ test('an edit made during a save is not replaced by the older copy that the save
 })
 
 test('the first save of a project whose folder is gone goes to the library', async () => {
-  const { registerFolderFallback } = await import('./folderFallback')
-  registerFolderFallback(async () => 'library')
-  page.session.defaultFolderId.value = 'gone'
+  const { registerFolders } = await import('./folderFallback')
+  registerFolders(
+    async () => null,
+    async () => 'library',
+  )
+  page.session.project.value.folderId.value = 'gone'
   let creates = 0
   answer = () =>
     creates++ === 0
@@ -141,10 +144,10 @@ test('the first save of a project whose folder is gone goes to the library', asy
 test('an editor that is gone, a variant and a read-only window save nothing', async () => {
   page.session.queueSave(org, () => ({ composition: {} as never, mediaRefs: [] }))
   await page.session.flushSave(org)
-  page.session.readOnly.value = { side: 'cloud', savedAtMs: 0 }
+  page.session.project.value.readOnly.value = { side: 'cloud', savedAtMs: 0 }
   edit('one')
-  page.session.readOnly.value = null
-  page.session.mode.value = 'variant'
+  page.session.project.value.readOnly.value = null
+  page.session.project.value.mode.value = 'variant'
   edit('two')
   await vi.advanceTimersByTimeAsync(60_000)
   expect(requests).toHaveLength(0)

@@ -8,8 +8,18 @@ import { conflictIn, type SaveConflict } from './conflicts'
 import { findLandedProject, forgetFirstSave, noteFirstSave } from './firstSaves'
 import type { SavedDocument } from './savedDocument'
 
+export interface SavedProject {
+  fileId: string
+  contentHash?: string
+  savedAt?: string
+  /** As it is called now, also when this save did not name it. */
+  projectName?: string
+}
+
 export type SaveOutcome =
-  | { saved: { fileId: string; contentHash?: string; savedAt?: string } }
+  | { saved: SavedProject }
+  /** Its file was deleted. */
+  | { gone: true }
   | { conflict: SaveConflict }
   | { error: string }
 
@@ -37,6 +47,7 @@ export async function overwriteProject(
   }
   const conflict = conflictIn(answer)
   if (conflict) return { conflict }
+  if (answer.status === 404) return { gone: true }
   if (isUnclear(answer)) unanswered.add(document.hash)
   return { error: reasonOf(answer) || 'Could not save the project' }
 }

@@ -1,22 +1,34 @@
-import { nextTick } from 'vue'
+import { nextTick, ref, shallowRef } from 'vue'
 import type { SaveConflict } from './conflicts'
 import { claimLease, type EditLease, type LeaseClaim } from './editLease'
+import { takeDraft } from './drafts'
 import type { MediaTransfers } from './mediaTransfers'
-import { ProjectSaver, type Confirmed } from './projectSaver'
-import { resetSessionState, type SessionState } from './sessionState'
+import { OpenProject } from './openProject'
+import { ProjectSaver } from './projectSaver'
+import type { PageState } from './sessionState'
 
-const neverSaved: Confirmed = { hash: null, serverHash: null, serverUpdatedAt: null }
+interface ShowOptions {
+  lease?: EditLease | null
+  /** Hash of the composition that the cloud holds already. */
+  confirmedHash?: string | null
+  /** Of a draft that was taken before it was read. */
+  takenDraft?: Promise<(() => void) | null>
+}
 
-/** What the page holds for the project that is open now: its saver and its edit lease. */
+/** The place of the one project that this page has open, with its saver and its edit lease. */
 export class CurrentProject {
+  readonly project = shallowRef(new OpenProject({ phase: 'closed' }))
+  /** Rises with each editor that is made: one for each opening, and for each reloading. */
+  readonly editorNumber = ref(0)
   saver: ProjectSaver
   lease: EditLease | null = null
+  private takenDraft: Promise<(() => void) | null> | null = null
 
   constructor(
-    private readonly state: SessionState,
+    private readonly page: PageState,
     private readonly transfers: MediaTransfers,
   ) {
-    this.saver = this.newSaver(neverSaved)
+    this.saver = this.newSaver(this.project.value)
   }
 
   /**
@@ -24,25 +36,51 @@ export class CurrentProject {
    * open would put the old project's clips into the next one.
    */
   async leave(): Promise<void> {
-    await this.closeEditor()
-    await this.saver.finish()
+    await this.close()
+    await this.saver.flush()
   }
 
-  async closeEditor(): Promise<void> {
-    if (!this.state.open.value) return
-    this.state.open.value = false
+  async close(): Promise<void> {
+    const { isOpen, phase } = this.project.value
+    if (!isOpen.value) return
+    phase.value = 'closed'
     await nextTick()
   }
 
-  /** Makes room for another project; nothing that still runs for the old one reaches it. */
-  reset(confirmed = neverSaved, lease: EditLease | null = null): void {
+  /** The editor hands over its last edits and makes room for one with another composition. */
+  async closeEditor(): Promise<void> {
+    this.project.value.phase.value = 'reloading'
+    await nextTick()
+  }
+
+  /** Opens the project in place of the one before, whose saver lets go of it. */
+  show(project: OpenProject, { takenDraft, ...options }: ShowOptions = {}): void {
+    this.take(project, options)
+    if (!project.fileId.value) this.takenDraft = takenDraft ?? takeDraft(project.vaultKey)
+    this.showEditor()
+  }
+
+  private take(project: OpenProject, { lease = null, confirmedHash = null }: ShowOptions = {}): void {
     this.saver.retire()
     const left = this.lease
     this.takeLease(lease)
     if (left && left.fileId !== lease?.fileId) void left.release()
+    void this.takenDraft?.then(letGo => letGo?.())
+    this.takenDraft = null
     this.transfers.forgetDeviceMedia()
-    resetSessionState(this.state)
-    this.saver = this.newSaver(confirmed)
+    this.saver = this.newSaver(project, confirmedHash)
+    this.page.minimized.value = false
+    this.project.value = project
+  }
+
+  /** No project is open, and none was. */
+  clear(): void {
+    this.take(new OpenProject({ phase: 'closed' }))
+  }
+
+  showEditor(): void {
+    this.editorNumber.value++
+    this.project.value.phase.value = 'open'
   }
 
   takeLease(lease: EditLease | null): void {
@@ -50,12 +88,14 @@ export class CurrentProject {
     this.lease = lease
   }
 
-  async claim(orgId: string, fileId: string, takeover = false): Promise<LeaseClaim> {
-    const { saver } = this
-    const claim = await claimLease(orgId, fileId, takeover, this.onLeaseLost)
+  /** The right to edit the project's file. One that was left meanwhile gives it back. */
+  async claim(project: OpenProject, takeover = false): Promise<LeaseClaim> {
+    const { workspace, fileId } = project
+    if (!workspace || !fileId.value) return null
+    const claim = await claimLease(workspace, fileId.value, takeover, this.onLeaseLost)
     if (!claim || !('lease' in claim)) return claim
-    if (saver === this.saver) this.takeLease(claim.lease)
-    else void claim.lease.release() // another project was opened meanwhile
+    if (project === this.project.value) this.takeLease(claim.lease)
+    else void claim.lease.release()
     return claim
   }
 
@@ -65,21 +105,13 @@ export class CurrentProject {
     this.saver.meet(conflict)
   }
 
-  /** The vault knows a project by its file id, and by a name of this device's own until it has one. */
-  vaultKey(): string {
-    const { projectFileId, draftKey } = this.state
-    if (projectFileId.value) return projectFileId.value
-    draftKey.value ??= `draft-${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`
-    return draftKey.value
-  }
-
-  private newSaver(confirmed: Confirmed): ProjectSaver {
+  private newSaver(project: OpenProject, confirmedHash: string | null = null): ProjectSaver {
     return new ProjectSaver({
-      state: this.state,
-      vaultKey: () => this.vaultKey(),
-      onCreated: (orgId, fileId) => this.claim(orgId, fileId),
+      project,
+      page: this.page,
+      onCreated: created => this.claim(created),
       uploadsInFlight: () => this.transfers.uploadsInFlight.value.length > 0,
-      confirmed,
+      confirmedHash,
     })
   }
 }

@@ -2,10 +2,15 @@ type FolderFallback = (orgId: string) => Promise<string | null>
 
 let registered: FolderFallback | null = null
 
-/** The library knows where a project goes whose own folder is gone. */
-export function registerFolderFallback(fallback: FolderFallback): void {
+let libraryFolder: FolderFallback = async () => null
+
+/** The library knows where projects lie, and where one goes whose own folder is gone. */
+export function registerFolders(home: FolderFallback, fallback: FolderFallback): void {
+  libraryFolder = home
   registered = fallback
 }
+
+export const homeFolder = (orgId: string): Promise<string | null> => libraryFolder(orgId).catch(() => null)
 
 export async function fallbackFolder(orgId: string): Promise<string | null> {
   try {

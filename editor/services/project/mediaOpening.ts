@@ -4,8 +4,8 @@ import { VideoEditorApi } from '../videoEditorApi'
 import type { ProbeAnswer } from '../videoEditorRecords'
 import type { CurrentProject } from './currentProject'
 import type { OpenProgress } from './openProgress'
+import { type FileTarget, OpenProject } from './openProject'
 import { withoutExtension } from './projectFiles'
-import type { FileTarget, SessionState } from './sessionState'
 
 /** Media to start from; its kind may be unknown. */
 type SourceMedia = Omit<MediaItem, 'mimeType'> & { mimeType?: string }
@@ -38,50 +38,48 @@ export interface OpenBlankRequest {
 /** Opens editors that start from media, or from nothing, in place of a saved project. */
 export class MediaOpening {
   constructor(
-    private readonly state: SessionState,
     private readonly current: CurrentProject,
     private readonly progress: OpenProgress,
   ) {}
 
   async openForFile({ orgId, file, media, folderId }: OpenFileRequest): Promise<void> {
-    if (!(await this.startFromMedia(orgId, media))) return
-    const { state } = this
-    state.mode.value = 'file'
-    state.title.value = file.fileName
-    state.projectName.value = withoutExtension(file.fileName)
-    state.fileTarget.value = file
-    state.defaultFolderId.value = folderId ?? file.folderId ?? null
-    state.defaultScopeType.value = file.scopeType ?? null
-    state.defaultScopeId.value = file.scopeId ?? null
-    state.open.value = true
+    const project = await this.startFromMedia(orgId, media)
+    if (!project) return
+    project.title.value = file.fileName
+    project.name.value = withoutExtension(file.fileName)
+    project.fileTarget.value = file
+    project.folderId.value = folderId ?? file.folderId ?? null
+    project.scopeType.value = file.scopeType ?? null
+    project.scopeId.value = file.scopeId ?? null
+    this.current.show(project)
   }
 
   async openForVariant({ orgId, title, target, media }: OpenVariantRequest): Promise<void> {
-    if (!(await this.startFromMedia(orgId, media))) return
-    this.state.mode.value = 'variant'
-    this.state.title.value = title
-    this.state.variantTarget.value = target
-    this.state.open.value = true
+    const project = await this.startFromMedia(orgId, media)
+    if (!project) return
+    project.mode.value = 'variant'
+    project.title.value = title
+    project.variantTarget.value = target
+    this.current.show(project)
   }
 
   /** Leave the open project first. */
   openBlank(request: OpenBlankRequest): void {
     const { projectName, width, height, fps } = request
-    const { state } = this
     this.progress.cancel()
-    this.current.reset()
-    state.mode.value = 'project'
-    state.title.value = state.projectName.value = projectName
-    state.defaultFolderId.value = request.folderId ?? null
-    state.defaultScopeType.value = request.scopeType ?? null
-    state.defaultScopeId.value = request.scopeId ?? null
-    state.compositionSize.value = { width, height, fps }
-    state.seedMedia.value = request.seedMedia ?? []
-    state.open.value = true
+    const project = new OpenProject()
+    project.mode.value = 'project'
+    project.title.value = project.name.value = projectName
+    project.folderId.value = request.folderId ?? null
+    project.scopeType.value = request.scopeType ?? null
+    project.scopeId.value = request.scopeId ?? null
+    project.compositionSize.value = { width, height, fps }
+    project.seedMedia.value = request.seedMedia ?? []
+    this.current.show(project)
   }
 
-  /** False when another open overtook this one. */
-  private async startFromMedia(orgId: string, media: SourceMedia): Promise<boolean> {
+  /** Null when another open overtook this one. */
+  private async startFromMedia(orgId: string, media: SourceMedia): Promise<OpenProject | null> {
     const token = this.progress.begin(null)
     const { srcUrl, mimeType = 'video/mp4', orgFileId: fileId } = media
     const [probe, url] = await Promise.all([
@@ -90,24 +88,23 @@ export class MediaOpening {
         .streamToBlob(srcUrl, { orgId, fileId, mimeType })
         .catch(() => null),
     ])
-    if (this.progress.isSuperseded(token)) return false
+    if (this.progress.isSuperseded(token)) return null
     await this.current.leave()
-    if (this.progress.isSuperseded(token)) return false
-    this.current.reset()
-    this.applySourceProbe(probe)
+    if (this.progress.isSuperseded(token)) return null
+    const project = new OpenProject({ orgId })
+    applySourceProbe(project, probe)
     const durationMs = probe?.durationMs ?? media.durationMs
-    this.state.seedMedia.value = [{ ...media, mimeType, srcUrl: url ?? srcUrl, durationMs }]
-    return true
+    project.seedMedia.value = [{ ...media, mimeType, srcUrl: url ?? srcUrl, durationMs }]
+    return project
   }
+}
 
-  /** A source that can't be probed leaves the canvas as it is. */
-  private applySourceProbe(probe: ProbeAnswer | null): void {
-    const { state } = this
-    state.original.value = probe
-    if (!probe) return
-    const { width, height, fps } = probe
-    if (width && height) state.compositionSize.value = { width, height, fps: fps ?? undefined }
-  }
+/** A source that can't be probed leaves the canvas as it is. */
+function applySourceProbe(project: OpenProject, probe: ProbeAnswer | null): void {
+  project.original.value = probe
+  if (!probe) return
+  const { width, height, fps } = probe
+  if (width && height) project.compositionSize.value = { width, height, fps: fps ?? undefined }
 }
 
 export async function probeSource(orgId: string, fileId: string): Promise<ProbeAnswer | null> {

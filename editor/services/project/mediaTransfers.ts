@@ -1,6 +1,6 @@
 import { computed, nextTick, type ComputedRef } from 'vue'
 import { journalRealId } from './journal/uploadJournal'
-import type { MediaTransfer, SessionState } from './sessionState'
+import type { MediaTransfer, PageState } from './sessionState'
 import { StoredList } from './storedList'
 
 /** The file that a placeholder became. A project whose page died before the next save still names the placeholder. */
@@ -24,7 +24,7 @@ export class MediaTransfers {
   private readonly retries = new Map<string, () => void>()
 
   constructor(
-    private readonly state: SessionState,
+    private readonly state: PageState,
     /** Saves wait for uploads, so that they name the real files. */
     private readonly onSettled: () => void,
   ) {

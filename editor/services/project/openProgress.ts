@@ -1,10 +1,10 @@
-import type { SessionState } from './sessionState'
+import type { PageState } from './sessionState'
 
 /** What an open shows while it runs. Of several only the newest counts: its token tells. */
 export class OpenProgress {
   private token = 0
 
-  constructor(private readonly state: SessionState) {}
+  constructor(private readonly state: PageState) {}
 
   begin(status: string | null, name?: string | null): number {
     this.token++

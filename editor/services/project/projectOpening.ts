@@ -6,12 +6,17 @@ import { VideoEditorApi } from '../videoEditorApi'
 import type { OpenedProject } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import type { CurrentProject } from './currentProject'
+import { fileOfDraft, takeDraft } from './drafts'
 import { claimLease, type EditLease } from './editLease'
 import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
+import { homeFolder } from './folderFallback'
+import { isDraftKey, projectOf } from './keptKeys'
+
+import { OpenProject, untitled, type ReadOnlySide } from './openProject'
 import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './projectMedia'
-import { isDraftKey, readVaultCopy } from './projectVault'
-import { untitled, type ReadOnlySide, type SessionState } from './sessionState'
+import { readVaultCopy } from './projectVault'
+import type { PageState } from './sessionState'
 
 interface OpenProjectOptions {
   /** One side of a comparison: no claim on the window or the project. */
@@ -44,13 +49,13 @@ interface ApplyOptions {
   refresh?: OpenProjectOptions['refresh']
 }
 
-/** Opens saved projects. Nothing of the session changes until the new one is ready to show. */
+/** Opens saved projects. The one that is open stays until the new one is ready to show. */
 export class ProjectOpening {
   /** The project that the newest open wants. */
   private wanted: string | null = null
 
   constructor(
-    private readonly state: SessionState,
+    private readonly page: PageState,
     private readonly current: CurrentProject,
     private readonly transfers: MediaTransfers,
     private readonly progress: OpenProgress,
@@ -59,9 +64,28 @@ export class ProjectOpening {
   /** Null when it is open, or was refused or dropped without an error; otherwise a text for people. */
   async openProject(
     orgId: string,
-    fileId: string,
+    id: string,
     projectName?: string | null,
     options: OpenProjectOptions = {},
+  ): Promise<string | null> {
+    if (!isDraftKey(id)) return this.openFile(orgId, id, projectName, options)
+    const { project, saver } = this.current
+    if (project.value.vaultKey === id) {
+      if (project.value.isOpen.value) {
+        this.page.minimized.value = false
+        return null
+      }
+      await saver.flush() // it was closed a moment ago, and may become a file now
+    }
+    const fileId = await fileOfDraft(id)
+    return fileId ? this.openFile(orgId, fileId, projectName, options) : this.openKept(orgId, id)
+  }
+
+  private async openFile(
+    orgId: string,
+    fileId: string,
+    projectName: string | null | undefined,
+    options: OpenProjectOptions,
   ): Promise<string | null> {
     const { readOnlySide, refresh, takeover = false } = options
     if (readOnlySide)
@@ -69,19 +93,21 @@ export class ProjectOpening {
     if (refresh) {
       const token = this.begin(fileId, projectName)
       const lease = this.current.lease?.fileId === fileId ? this.current.lease : null
+      const project = this.current.project.value
       const answer = await VideoEditorApi.openProject(orgId, fileId)
-      const isNews = refresh === 'discard' || answer.data?.contentHash !== this.state.serverHash.value
+      const isNews = refresh === 'discard' || answer.data?.contentHash !== project.basedOn.value.contentHash
       if (isNews) return this.apply(orgId, answer, token, { lease, refresh })
+      project.takeCloudName(answer.data?.projectName)
       this.progress.end(token)
       return null
     }
-    const { open, projectFileId, readOnly, minimized } = this.state
-    if (projectFileId.value === fileId && !readOnly.value && !takeover) {
-      if (open.value) {
-        minimized.value = false
+    const before = this.current.project.value
+    if (before.fileId.value === fileId && !before.readOnly.value && !takeover) {
+      if (before.isOpen.value) {
+        this.page.minimized.value = false
         return null
       }
-      await this.current.saver.finish() // it was closed a moment ago: the cloud must have its last edits
+      await this.current.saver.flush() // it was closed a moment ago: the cloud must have its last edits
     }
     if (projectName && (await currentEditorShell()?.claimProject?.(projectName)) === false) return null
     const token = this.begin(fileId, projectName)
@@ -89,13 +115,14 @@ export class ProjectOpening {
     if (claim && 'held' in claim) {
       if (this.progress.isSuperseded(token)) return null
       this.progress.end(token)
-      this.state.heldElsewhere.value = { fileId, name: projectName ?? null, holder: claim.held }
+      this.page.heldElsewhere.value = { fileId, name: projectName ?? null, holder: claim.held }
       return null
     }
     const lease = claim?.lease ?? null
     if (lease && this.current.lease?.fileId === fileId) this.current.takeLease(lease) // the older one ended with it
     const answer = await VideoEditorApi.openProject(orgId, fileId)
-    const isOffered = answer.status === unreadable && (await this.offerDeviceCopy(fileId, projectName, token))
+    const isOffered =
+      answer.status === unreadable && (await this.offerDeviceCopy(orgId, fileId, projectName, token))
     const error = isOffered ? null : await this.apply(orgId, answer, token, { lease })
     if (lease && this.current.lease !== lease) this.drop(lease)
     return error
@@ -115,40 +142,49 @@ export class ProjectOpening {
 
   /** A project that the cloud never got, or has no good copy of, from this device's copy. */
   async openKept(orgId: string, key: string): Promise<string | null> {
+    const isLeftHere = this.current.project.value.vaultKey === key
+    const taken = isDraftKey(key) && !isLeftHere ? takeDraft(key) : undefined
+    const letGo = await taken
+    if (letGo === null) return 'That project is open in another window'
     const token = this.begin(key)
-    const copy = await readVaultCopy(key)
+    const project = new OpenProject(
+      isDraftKey(key) ? { orgId, draftKey: key } : { orgId, fileId: projectOf(key) },
+    )
+    const folderId = await homeFolder(orgId)
+    const copy = await readVaultCopy(project.vaultKey)
     const composition = copy?.payload.composition
     const urls = composition ? await this.unlistedUrls(orgId, composition, {}) : {}
-    if (this.progress.isSuperseded(token)) return null
+    if (copy && composition && !this.progress.isSuperseded(token)) await this.current.leave()
+    if (this.progress.isSuperseded(token)) {
+      letGo?.()
+      return null
+    }
     this.progress.end(token)
-    if (!copy || !composition) return 'This device holds no readable copy of that project'
-    await this.current.leave()
-    const { state } = this
-    this.current.reset()
+    if (!copy || !composition) {
+      letGo?.()
+      return 'This device holds no readable copy of that project'
+    }
+    project.revisionShownMs.value = copy.isRevision ? copy.savedAtMs : null
+    project.folderId.value = folderId
+    fill(project, copy.projectName || untitled, composition, urls)
+    this.current.show(project, { takenDraft: taken })
+    const { mediaRefs } = copy.payload
     this.current.saver.noteUnsynced(copy.localHash)
-    if (isDraftKey(key)) state.draftKey.value = key
-    else state.projectFileId.value = key
-    state.revisionShownMs.value = copy.isRevision ? copy.savedAtMs : null
-    this.show(copy.projectName || untitled, composition, urls)
-    if (!isDraftKey(key)) await this.current.claim(orgId, key)
+    this.current.saver.queue(() => ({ composition, mediaRefs })) // the cloud gets it without an edit, too
+    await this.current.claim(project)
     return null
   }
 
-  /**
-   * Puts another composition of the open project into the editor, which mounts anew. `reloading` is true
-   * meanwhile: the project is not being closed.
-   */
+  /** Puts another composition of the open project into an editor of its own. */
   async reloadWith(orgId: string, composition: EditorComposition): Promise<void> {
-    const { state } = this
-    const { saver } = this.current
-    const known = state.restoredMediaUrls.value
+    const project = this.current.project.value
+    const known = project.restoredMediaUrls.value
     const urls = { ...known, ...(await this.unlistedUrls(orgId, composition, known)) }
-    if (saver !== this.current.saver || !state.open.value) return // it was closed meanwhile
-    state.reloading.value = true
+    if (!project.isOpen.value) return
     await this.current.closeEditor()
-    this.show(state.projectName.value, composition, urls)
+    fill(project, project.name.value, composition, urls)
+    this.current.showEditor()
     await nextTick()
-    state.reloading.value = false
   }
 
   /** Playable addresses of a project's media; the files that can't be had are absent. */
@@ -200,7 +236,7 @@ export class ProjectOpening {
       return error || fallbackError
     }
     const composition = options.composition ?? data.composition ?? null
-    this.state.openingName.value = data.projectName ?? null
+    this.page.openingName.value = data.projectName ?? null
     const urls = await this.resolveProjectMedia(
       orgId,
       { ...data, composition: composition ?? undefined },
@@ -212,53 +248,31 @@ export class ProjectOpening {
       return null
     }
     if (this.progress.isSuperseded(token) && !options.refresh) return null
-    const serverHash = (!data.foreign && data.contentHash) || null
-    const serverUpdatedAt = (!data.foreign && data.updatedAt) || null
-    const wasMinimized = Boolean(options.refresh) && this.state.minimized.value
-    const hash = data.composition ? compositionHash(data.composition) : null
-    this.current.reset({ hash, serverHash, serverUpdatedAt }, options.lease)
-    const { state } = this
-    state.minimized.value = wasMinimized
-    state.projectFileId.value = data.foreign ? null : (data.fileId ?? null)
-    state.serverHash.value = serverHash
-    state.serverUpdatedAt.value = serverUpdatedAt
-    state.savedAt.value = serverUpdatedAt
-    if (state.projectFileId.value) state.saveState.value = 'saved'
-    state.visibility.value = data.visibility ?? 'org_only'
-    state.exportSettings.value = data.exportSettings ?? {}
-    state.restoredProject.value = markRaw(data)
-    state.readOnly.value = options.readOnly ?? null
-    this.show(data.projectName || untitled, composition, urls)
+    const wasMinimized = Boolean(options.refresh) && this.page.minimized.value
+    const project = openedProject(orgId, data)
+    project.readOnly.value = options.readOnly ?? null
+    fill(project, data.projectName || untitled, composition, urls)
+    this.current.show(project, {
+      lease: options.lease,
+      confirmedHash: data.composition ? compositionHash(data.composition) : null,
+    })
+    this.page.minimized.value = wasMinimized
     this.progress.end(token)
     await nextTick()
-    state.reloading.value = false
     return null
   }
 
   /** Takes the old project out of the editor. False when it has to stay. */
   private async makeRoom(refresh: OpenProjectOptions['refresh']): Promise<boolean> {
-    const { current, state } = this
+    const { current } = this
     if (!refresh) {
       await current.leave()
       return true
     }
-    if (!state.open.value) return false // closed while the answer was on its way
+    if (!current.project.value.isOpen.value) return false // closed while the answer was on its way
     if (refresh !== 'discard' && current.saver.hasUnsyncedWork()) return false
-    state.reloading.value = true
     await current.closeEditor()
     return true
-  }
-
-  private show(name: string, composition: EditorComposition | null, urls: MediaUrls): void {
-    const { state } = this
-    state.mode.value = 'project'
-    state.title.value = state.projectName.value = name
-    if (composition?.width && composition.height) {
-      state.compositionSize.value = { width: composition.width, height: composition.height }
-    }
-    state.restoredMediaUrls.value = urls
-    state.restoredComposition.value = composition && markRaw(composition)
-    state.open.value = true
   }
 
   private unlistedUrls(orgId: string, composition: EditorComposition, listed: MediaUrls | Set<string>) {
@@ -267,12 +281,17 @@ export class ProjectOpening {
   }
 
   /** The cloud can't read its copy. Answers whether this device has one to go on with. */
-  private async offerDeviceCopy(fileId: string, name: string | null | undefined, token: number) {
-    const copy = await readVaultCopy(fileId)
+  private async offerDeviceCopy(
+    orgId: string,
+    fileId: string,
+    name: string | null | undefined,
+    token: number,
+  ): Promise<boolean> {
+    const copy = await readVaultCopy(new OpenProject({ orgId, fileId }).vaultKey)
     if (!copy || this.progress.isSuperseded(token)) return false
     this.progress.end(token)
     const { savedAtMs, projectName } = copy
-    this.state.damagedInCloud.value = { fileId, name: name || projectName || untitled, savedAtMs }
+    this.page.damagedInCloud.value = { fileId, name: name || projectName || untitled, savedAtMs }
     return true
   }
 
@@ -283,8 +302,39 @@ export class ProjectOpening {
 
   /** An open that came to nothing must not keep the project from others. */
   private drop(lease: EditLease): void {
-    const isClaimedAnew = this.state.opening.value && this.wanted === lease.fileId
+    const isClaimedAnew = this.page.openStatus.value !== null && this.wanted === lease.fileId
     if (isClaimedAnew || this.current.lease?.fileId === lease.fileId) lease.stop()
     else void lease.release()
   }
+}
+
+/** As the cloud describes it. One of another workspace is saved as a new project here. */
+function openedProject(orgId: string, data: OpenedProject): OpenProject {
+  const fileId = data.foreign ? null : (data.fileId ?? null)
+  const project = new OpenProject({ orgId, fileId })
+  const contentHash = (!data.foreign && data.contentHash) || null
+  const updatedAt = (!data.foreign && data.updatedAt) || null
+  project.basedOn.value = { contentHash, updatedAt }
+  project.savedAt.value = updatedAt
+  if (fileId) project.saveState.value = 'saved'
+  project.visibility.value = data.visibility ?? 'org_only'
+  project.exportSettings.value = data.exportSettings ?? {}
+  project.restoredProject.value = markRaw(data)
+  return project
+}
+
+/** What its editor begins with. */
+function fill(
+  project: OpenProject,
+  name: string,
+  composition: EditorComposition | null,
+  urls: MediaUrls,
+): void {
+  project.mode.value = 'project'
+  project.title.value = project.name.value = name
+  if (composition?.width && composition.height) {
+    project.compositionSize.value = { width: composition.width, height: composition.height }
+  }
+  project.restoredMediaUrls.value = urls
+  project.restoredComposition.value = composition && markRaw(composition)
 }

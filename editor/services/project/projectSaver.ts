@@ -3,41 +3,44 @@ import type { EditorComposition, SaveSnapshot } from '../../model/types'
 import { getClientId } from '../clientId'
 import { messageOf } from '../messageOf'
 import { backoffDelay } from './backoff'
-import { createProject, overwriteProject, type SaveOutcome, type UnansweredSaves } from './cloudSave'
+import {
+  createProject,
+  overwriteProject,
+  type SavedProject,
+  type SaveOutcome,
+  type UnansweredSaves,
+} from './cloudSave'
 import { compositionHash } from './compositionHash'
 import { takenOverBy, type SaveConflict } from './conflicts'
+import { noteFileOfDraft } from './drafts'
 import { forgetFirstSave } from './firstSaves'
 import { fallbackFolder } from './folderFallback'
+import { type OpenProject, untitled } from './openProject'
 import { type ConfirmedMarks, forgetVaultCopy } from './projectVault'
 import { documentOf, type PayloadGetter, type SavedDocument } from './savedDocument'
 import type { CopyChoice, SaveRight, TakenOver } from './saveRight'
-import { untitled, type SessionState } from './sessionState'
+import type { PageState } from './sessionState'
+import { forgetTakesNamedIn, moveTakes } from './unfinishedTakes'
 import { VaultWriter } from './vaultWriter'
 
 const vaultDelayMs = 400
 const cloudQuietMs = 5_000
 const cloudLongestWaitMs = 20_000
 
-/** The composition on which this device and the cloud last agreed, and the cloud's own marks of it. */
-export interface Confirmed {
-  hash: string | null
-  serverHash: string | null
-  serverUpdatedAt: string | null
-}
-
 interface SaverOptions {
-  state: SessionState
-  vaultKey: () => string
+  project: OpenProject
+  page: PageState
   /** Uploads whose files the saved project must name. */
   uploadsInFlight: () => boolean
   /** The first save gave the project its file, which others can open from now on. */
-  onCreated: (orgId: string, fileId: string) => Promise<unknown>
-  confirmed: Confirmed
+  onCreated: (project: OpenProject) => Promise<unknown>
+  /** Hash of the composition that the cloud holds already. */
+  confirmedHash?: string | null
 }
 
 /**
- * Saves one project for as long as the session shows it: to the vault of this device at most 400 ms after an
- * edit, to the cloud when the editing pauses. Once retired it touches nothing of the session any more.
+ * Saves one project, into the workspace that it belongs to: to the vault of this device at most 400 ms after an
+ * edit, to the cloud when the editing pauses. Nobody else decides who may save.
  */
 export class ProjectSaver {
   private pending: PayloadGetter | null = null
@@ -50,49 +53,49 @@ export class ProjectSaver {
   private retryTimer: Timer
   private saving: Promise<void> | null = null
   private failures = 0
-  /** The workspace of a save that waits for uploads. */
-  private deferredFor: string | null = null
-  private queuedFor: string | null = null
-  private confirmed: Confirmed
+  private waitsForUploads = false
+  private readonly project: OpenProject
+  private readonly page: PageState
+  /** The composition on which this device and the cloud last agreed, and the cloud's own marks of it. */
+  private confirmed: ConfirmedMarks
   /** Of the last composition written out for a copy. */
   private latestHash: string | null
   private lastSavedHash: string | null = null
+  private sentName = ''
   private readonly unanswered: UnansweredSaves = new Set()
   /** What the right to save is once the vault's copy is settled. */
   private rightAfterHold: SaveRight = { is: 'saving' }
   private retired = false
 
   constructor(private readonly options: SaverOptions) {
-    this.vault = new VaultWriter(options.vaultKey)
-    this.confirmed = options.confirmed
-    this.latestHash = options.confirmed.hash
+    const { project, page, confirmedHash = null } = options
+    this.project = project
+    this.page = page
+    this.vault = new VaultWriter(() => project.vaultKey)
+    this.confirmed = this.marksOf(confirmedHash)
+    this.latestHash = confirmedHash
   }
 
   /** With what changed, the vault has it at once; without, a whole copy follows within the delay. */
-  queue(orgId: string, payload: PayloadGetter, change?: CompositionChange): void {
+  queue(payload: PayloadGetter, change?: CompositionChange): void {
     if (!this.isSaveable()) return
     this.pending = payload
-    this.queuedFor = orgId
     if (change && !this.isVaultBehind && this.right.is !== 'held') void this.addToVault(change)
     else this.copyToVaultSoon()
-    if (this.right.is === 'saving') this.scheduleCloudSave(orgId)
+    if (this.right.is === 'saving') this.scheduleCloudSave()
   }
 
   /** Saves what is pending now; answers when that is done, or when it has to wait. */
-  async flush(orgId: string): Promise<void> {
+  async flush(): Promise<void> {
     while (this.saving) await this.saving // no wait at all when none runs: the page may be ending
     if (!this.pending || !this.isSaveable() || this.right.is === 'held') return
-    const mayReachCloud = this.right.is === 'saving'
+    const { workspace } = this.project
+    const mayReachCloud = this.right.is === 'saving' && workspace !== null && this.project.isOfSignedIn()
     const waits = this.options.uploadsInFlight()
-    if (waits && mayReachCloud) this.deferredFor = orgId
+    if (waits && mayReachCloud) this.waitsForUploads = true
     if (waits || !mayReachCloud) return await this.vaultNow()
-    this.saving = this.save(orgId, this.takePending()).finally(() => (this.saving = null))
+    this.saving = this.save(workspace, this.takePending()).finally(() => (this.saving = null))
     await this.saving
-  }
-
-  /** Saves what is pending into the workspace it was queued for. */
-  async finish(): Promise<void> {
-    if (this.queuedFor !== null) await this.flush(this.queuedFor)
   }
 
   /**
@@ -100,24 +103,23 @@ export class ProjectSaver {
    * compared with. Null, or why not.
    */
   async adopt(orgId: string, payload: PayloadGetter): Promise<string | null> {
-    const { readOnly } = this.options.state
     const document = documentOf(payload)
     const outcome = document && (await this.send(orgId, document))
     if (this.retired || !outcome) return null
     if ('conflict' in outcome)
       return 'Another device saved this project while you compared. Close both windows and open it again.'
     if ('error' in outcome) return outcome.error
-    readOnly.value = null
-    await this.accept(orgId, outcome.saved, document)
+    if ('gone' in outcome) return 'This project was deleted meanwhile.'
+    this.project.readOnly.value = null
+    await this.accept(outcome.saved, document)
     return null
   }
 
   /** Starts the save that waited for uploads, if none is left on its way. */
   releaseDeferred(): void {
-    const orgId = this.deferredFor
-    if (orgId === null || this.options.uploadsInFlight()) return
-    this.deferredFor = null
-    void this.flush(orgId)
+    if (!this.waitsForUploads || this.options.uploadsInFlight()) return
+    this.waitsForUploads = false
+    void this.flush()
   }
 
   /** Resolves when no save is running. */
@@ -131,7 +133,7 @@ export class ProjectSaver {
       const document = documentOf(this.pending)
       if (document) await this.writeVault(document)
     } catch {
-      this.options.state.vaultFailing.value = true
+      this.project.vaultFailing.value = true
     }
   }
 
@@ -143,12 +145,12 @@ export class ProjectSaver {
 
   hasUnsyncedWork(): boolean {
     if (this.pending || this.saving) return true
-    return this.latestHash !== this.confirmed.hash
+    return this.latestHash !== this.confirmed.confirmedLocalHash
   }
 
   /** Whether this is what the cloud confirmed last; a save may be due all the same. */
   isConfirmed(composition: EditorComposition): boolean {
-    return compositionHash(composition) === this.confirmed.hash
+    return compositionHash(composition) === this.confirmed.confirmedLocalHash
   }
 
   /** The device holds this composition, and the cloud does not. */
@@ -212,13 +214,29 @@ export class ProjectSaver {
     this.retired = this.right.is !== 'saving'
   }
 
+  /** Its file is not in the cloud any more. A person decides whether it begins anew. */
+  private loseFile(): void {
+    this.stop({ is: 'gone' }, 'This project was deleted')
+  }
+
+  /** The project becomes a draft, which the next save gives a new file. */
+  beginAnew(): void {
+    const { project } = this
+    if (this.right.is !== 'gone') return
+    project.fileId.value = null
+    project.basedOn.value = { contentHash: null, updatedAt: null }
+    project.isRenamed.value = true
+    this.confirmed = this.marksOf(null)
+    this.isVaultBehind = true
+    this.resume()
+  }
+
   private get right(): SaveRight {
-    return this.options.state.saveRight.value
+    return this.project.saveRight.value
   }
 
   private setRight(right: SaveRight): void {
-    const { saveRight, saveError, saveState } = this.options.state
-    if (this.retired) return
+    const { saveRight, saveError, saveState } = this.project
     saveRight.value = right
     const isSettled = right.is === 'saving' || right.is === 'stale'
     if (!isSettled || saveState.value !== 'error') return
@@ -227,8 +245,7 @@ export class ProjectSaver {
   }
 
   private stop(right: SaveRight, reason: string): void {
-    if (this.retired) return
-    this.deferredFor = null
+    this.waitsForUploads = false
     this.cloudTimer = cancel(this.cloudTimer)
     this.retryTimer = cancel(this.retryTimer)
     if (this.right.is === 'held') {
@@ -236,32 +253,31 @@ export class ProjectSaver {
       return
     }
     this.setRight(right)
-    this.options.state.saveState.value = 'error'
-    this.options.state.saveError.value = reason
+    this.project.saveState.value = 'error'
+    this.project.saveError.value = reason
   }
 
   private saveLater(): void {
-    if (this.pending && this.queuedFor !== null) this.queue(this.queuedFor, this.pending)
+    if (this.pending) this.queue(this.pending)
   }
 
   /** The cloud holds this composition now, under the session's file id and hashes. */
   confirm(hash: string): void {
-    const { serverHash, serverUpdatedAt } = this.options.state
-    this.confirmed = { hash, serverHash: serverHash.value, serverUpdatedAt: serverUpdatedAt.value }
+    this.confirmed = this.marksOf(hash)
     this.latestHash = this.lastSavedHash = hash
   }
 
-  /** Another project takes the session. What is not yet in the vault goes there before the state changes. */
+  /** Another project takes its place. The vault keeps what the cloud did not get. */
   retire(): void {
     void this.vaultNow()
     this.retired = true
     for (const timer of [this.vaultTimer, this.cloudTimer, this.retryTimer]) cancel(timer)
     this.pending = null
-    this.deferredFor = null
+    this.waitsForUploads = false
   }
 
   private isSaveable(): boolean {
-    const { mode, readOnly } = this.options.state
+    const { mode, readOnly } = this.project
     return !this.retired && mode.value !== 'variant' && readOnly.value === null
   }
 
@@ -275,16 +291,18 @@ export class ProjectSaver {
   }
 
   private async addToVault(change: CompositionChange): Promise<void> {
-    if (await this.vault.add({ change })) return
+    if (await this.vault.add({ change })) {
+      return forgetTakesNamedIn(this.project.vaultKey, () => JSON.stringify(change))
+    }
     this.isVaultBehind = true
     await this.vaultNow()
   }
 
-  private scheduleCloudSave(orgId: string): void {
+  private scheduleCloudSave(): void {
     this.firstUnsavedAtMs ??= Date.now()
     const leftMs = cloudLongestWaitMs - (Date.now() - this.firstUnsavedAtMs)
     cancel(this.cloudTimer)
-    this.cloudTimer = setTimeout(() => void this.flush(orgId), Math.max(0, Math.min(cloudQuietMs, leftMs)))
+    this.cloudTimer = setTimeout(() => void this.flush(), Math.max(0, Math.min(cloudQuietMs, leftMs)))
   }
 
   private takePending(): PayloadGetter {
@@ -297,125 +315,127 @@ export class ProjectSaver {
   }
 
   private async save(orgId: string, payload: PayloadGetter): Promise<void> {
-    const { state } = this.options
-    state.saveState.value = 'saving'
+    const { saveState } = this.project
+    saveState.value = 'saving'
     try {
       const document = documentOf(payload)
       if (!document) {
-        state.saveState.value = 'idle'
+        saveState.value = 'idle'
         return
       }
       await this.writeVault(document)
       if (this.retired) return
       const outcome = await this.send(orgId, document)
       if (this.retired) return
-      if ('conflict' in outcome) this.meet(outcome.conflict)
-      else if ('error' in outcome) this.fail(orgId, payload, outcome.error)
-      else await this.accept(orgId, outcome.saved, document)
+      if ('gone' in outcome) this.loseFile()
+      else if ('conflict' in outcome) this.meet(outcome.conflict)
+      else if ('error' in outcome) this.fail(payload, outcome.error)
+      else await this.accept(outcome.saved, document)
     } catch (failure) {
-      if (!this.retired) this.fail(orgId, payload, messageOf(failure, 'Could not save this project'))
+      if (!this.retired) this.fail(payload, messageOf(failure, 'Could not save this project'))
     }
   }
 
   private send(orgId: string, document: SavedDocument): Promise<SaveOutcome> {
-    const { state, vaultKey } = this.options
-    const common = {
-      projectName: state.projectName.value,
-      exportSettings: state.exportSettings.value,
-      visibility: state.visibility.value,
+    const { project } = this
+    const fileId = project.fileId.value
+    const projectName = (this.sentName = project.name.value)
+    const common = { exportSettings: project.exportSettings.value, visibility: project.visibility.value }
+    if (fileId) {
+      const baseHash = project.basedOn.value.contentHash
+      const body = {
+        ...common,
+        ...(project.isRenamed.value && { projectName }), // or it would undo what it was renamed to elsewhere
+        clientId: getClientId(),
+        baseHash,
+      }
+      return overwriteProject(orgId, fileId, document, body, this.unanswered)
     }
-    if (state.projectFileId.value) {
-      const body = { ...common, clientId: getClientId(), baseHash: state.serverHash.value }
-      return overwriteProject(orgId, state.projectFileId.value, document, body, this.unanswered)
-    }
-    const source = state.fileTarget.value ? { orgFileId: state.fileTarget.value.orgFileId } : null
+    const source = project.fileTarget.value ? { orgFileId: project.fileTarget.value.orgFileId } : null
     // Finished uploads of other projects are listed too, and must stay where they are.
     const used = new Set(document.snapshot.mediaRefs.map(ref => ref.orgFileId))
     const body = {
       ...common,
-      folderId: state.defaultFolderId.value,
-      scopeType: state.defaultScopeType.value ?? undefined,
-      scopeId: state.defaultScopeId.value ?? undefined,
+      projectName,
+      folderId: project.folderId.value,
+      scopeType: project.scopeType.value ?? undefined,
+      scopeId: project.scopeId.value ?? undefined,
       source,
-      adoptFileIds: state.mediaTransfers.value.flatMap(({ status, orgFileId }) =>
+      adoptFileIds: this.page.mediaTransfers.value.flatMap(({ status, orgFileId }) =>
         status === 'done' && orgFileId && used.has(orgFileId) ? [orgFileId] : [],
       ),
     }
     return createProject(orgId, document, {
-      draftKey: vaultKey(),
+      draftKey: project.vaultKey,
       body,
       fallbackFolder: async () => {
         const folderId = await fallbackFolder(orgId)
-        if (!this.retired) {
-          state.defaultFolderId.value = folderId
-          state.defaultScopeType.value = state.defaultScopeId.value = null
-        }
+        project.folderId.value = folderId
+        project.scopeType.value = project.scopeId.value = null
         return folderId
       },
     })
   }
 
-  private async accept(
-    orgId: string,
-    saved: { fileId: string; contentHash?: string; savedAt?: string },
-    document: SavedDocument,
-  ): Promise<void> {
-    const { state } = this.options
-    const draftKey = state.projectFileId.value ? null : this.options.vaultKey()
-    if (draftKey) {
-      state.projectFileId.value = saved.fileId
-      state.serverHash.value = saved.contentHash ?? null
-      state.filesChangedSignal.value++
-    } else if (saved.contentHash) {
-      state.serverHash.value = saved.contentHash
+  private async accept(saved: SavedProject, document: SavedDocument): Promise<void> {
+    const { project, page } = this
+    const draftKey = project.fileId.value ? null : project.vaultKey
+    const { basedOn } = project
+    if (project.name.value === this.sentName) project.isRenamed.value = false
+    project.takeCloudName(saved.projectName)
+    if (draftKey) project.fileId.value = saved.fileId
+    basedOn.value = {
+      contentHash: saved.contentHash ?? (draftKey ? null : basedOn.value.contentHash),
+      updatedAt: saved.savedAt ?? basedOn.value.updatedAt,
     }
-    if (saved.savedAt) state.serverUpdatedAt.value = saved.savedAt
     this.confirm(document.hash)
     this.failures = 0
     this.retryTimer = cancel(this.retryTimer)
-    state.savedAt.value = new Date().toISOString()
-    state.saveState.value = 'saved'
-    state.saveError.value = null
-    state.serverBehindSince.value = null
+    project.savedAt.value = new Date().toISOString()
+    project.saveState.value = 'saved'
+    project.saveError.value = null
+    project.serverBehindSince.value = null
     if (!draftKey) {
-      await this.vault.add({ confirmed: this.confirmedMarks() }) // else the next whole copy has them
+      await this.vault.add({ confirmed: this.confirmed }) // else the next whole copy has them
       return
     }
     // Edits made during the save are in the draft's copy already: the project's own must hold them too.
     await this.writeVault((this.pending && documentOf(this.pending)) ?? document)
+    noteFileOfDraft(draftKey, saved.fileId)
     await forgetVaultCopy(draftKey)
+    moveTakes(draftKey, project.vaultKey)
     forgetFirstSave(draftKey)
-    if (this.retired) return
-    state.draftKey.value = null
-    await this.options.onCreated(orgId, saved.fileId)
+    page.filesChangedSignal.value++
+    if (!this.retired) await this.options.onCreated(project)
   }
 
-  private fail(orgId: string, payload: PayloadGetter, error: string): void {
-    const { state } = this.options
-    state.saveState.value = 'error'
-    state.saveError.value = error
-    state.serverBehindSince.value ??= Date.now()
+  private fail(payload: PayloadGetter, error: string): void {
+    const { project } = this
+    project.saveState.value = 'error'
+    project.saveError.value = error
+    project.serverBehindSince.value ??= Date.now()
     this.pending ??= payload
     this.firstUnsavedAtMs ??= Date.now()
     cancel(this.retryTimer)
-    this.retryTimer = setTimeout(() => void this.flush(orgId), backoffDelay(this.failures))
+    this.retryTimer = setTimeout(() => void this.flush(), backoffDelay(this.failures))
     this.failures++
   }
 
   private async writeVault(document: SavedDocument): Promise<void> {
-    const { state } = this.options
+    const { project } = this
     this.latestHash = document.hash
     this.vaultTimer = cancel(this.vaultTimer)
     this.isVaultBehind = false
-    const name = state.projectName.value || untitled
-    const isWritten = await this.vault.write(document, name, this.confirmedMarks())
+    const name = project.name.value || untitled
+    const isWritten = await this.vault.write(document, name, this.confirmed)
+    if (isWritten) forgetTakesNamedIn(project.vaultKey, () => document.json)
     if (this.retired || isWritten === null) return
-    state.vaultFailing.value = !isWritten
+    project.vaultFailing.value = !isWritten
     if (!isWritten) this.isVaultBehind = true
   }
 
-  private confirmedMarks(): ConfirmedMarks {
-    const { hash: confirmedLocalHash, serverHash, serverUpdatedAt } = this.confirmed
+  private marksOf(confirmedLocalHash: string | null): ConfirmedMarks {
+    const { contentHash: serverHash, updatedAt: serverUpdatedAt } = this.project.basedOn.value
     return { confirmedLocalHash, serverHash, serverUpdatedAt }
   }
 }

@@ -3,6 +3,7 @@ import { type CompositionChange, withChanges } from '../../model/compositionChan
 import type { SaveSnapshot } from '../../model/types'
 import { currentEditorShell } from '../editorShell'
 import { compositionHash } from './compositionHash'
+import { projectOf } from './keptKeys'
 import type { SavedDocument } from './savedDocument'
 import type { ConfirmedMark } from './syncVerdict'
 
@@ -28,9 +29,6 @@ interface HeldCopy {
   /** The newest copy was damaged; this is the one before it. */
   isRevision: boolean
 }
-
-/** A project that has no file in the cloud yet. */
-export const isDraftKey = (key: string) => key.startsWith('draft-')
 
 let running: Promise<unknown> | null = null
 
@@ -77,7 +75,8 @@ export async function addToVaultCopy(key: string, line: string): Promise<boolean
 export async function readVaultCopy(key: string): Promise<HeldCopy | null> {
   try {
     await running // the copy may be on its way
-    const copy = await currentEditorShell()?.projectVault?.read(key)
+    const vault = currentEditorShell()?.projectVault
+    const copy = (await vault?.read(key)) ?? (await vault?.read(projectOf(key)))
     return copy ? await heldCopyOf(key, copy) : null
   } catch {
     return null

@@ -33,3 +33,5 @@ export type SaveRight =
   | { is: 'lost'; to: TakenOver }
   /** The cloud's copy may have moved on, and is compared first; edits go to the vault alone. */
   | { is: 'stale'; choice: CopyChoice | null }
+  /** It was deleted elsewhere; edits go to the vault alone until a person keeps it as a new project. */
+  | { is: 'gone' }

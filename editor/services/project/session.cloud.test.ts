@@ -337,3 +337,40 @@ test('a copy that the cloud lost or can not read gives way to the one of this de
   await session.flushSave(cloud.orgId)
   expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('one')
 })
+
+test('a name given elsewhere stays, and so does one given here', async () => {
+  const { cloud, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const { session } = page
+  const fileId = session.projectFileId.value ?? ''
+  const nameInCloud = async () => (await cloudCopy(cloud, fileId)).projectName
+  await cloud.ask('PATCH', `/files/${fileId}`, { displayName: 'Journey.tmvx' })
+  await save(page, cloud.orgId, 'two')
+  expect([await nameInCloud(), session.projectName.value]).toEqual(['Journey', 'Journey'])
+  session.rename('Voyage')
+  await save(page, cloud.orgId, 'three')
+  expect(await nameInCloud()).toBe('Voyage')
+})
+
+test('a project that was deleted elsewhere is not tried for ever, and can go on as a new one', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const { session } = page
+  const deleted = session.projectFileId.value
+  await cloud.ask('DELETE', `/video-editor/video-projects/${deleted}`)
+  await save(page, cloud.orgId, 'two')
+  expect(session.saveRight.value.is).toBe('gone')
+  const sent = cloud.network.sent.length
+  await save(page, cloud.orgId, 'three')
+  expect(cloud.network.sent).toHaveLength(sent)
+  expect(titleOf((await session.readVaultCopy())?.payload.composition)).toBe('three')
+
+  session.keepAsNew()
+  await session.flushSave(cloud.orgId)
+  const fileId = session.projectFileId.value
+  expect(fileId).not.toBe(deleted)
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('three')
+  expect(device.vault.has(fileId ?? '')).toBe(true)
+})

@@ -1,8 +1,9 @@
+import { computed, readonly, type Ref } from 'vue'
 import type { CompositionChange } from '../../model/compositionChanges'
 import type { EditorComposition } from '../../model/types'
 import { scrubErrorMessage } from '../scrubErrorMessage'
 import { VideoEditorApi } from '../videoEditorApi'
-import type { ProjectVisibility } from '../videoEditorRecords'
+import type { ExportSettings, ProjectVisibility } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import { takenOverBy } from './conflicts'
 import { CurrentProject } from './currentProject'
@@ -11,11 +12,12 @@ import { releaseUploadedStash } from './journal/stash'
 import { MediaOpening, probeSource, type OpenBlankRequest } from './mediaOpening'
 import { MediaTransfers } from './mediaTransfers'
 import { OpenProgress } from './openProgress'
+import type { CloudMark, OpenProject } from './openProject'
 import { ProjectOpening } from './projectOpening'
-import { markVaultCopy, readVaultCopy } from './projectVault'
+import { readVaultCopy } from './projectVault'
 import type { PayloadGetter } from './savedDocument'
 import type { CopyChoice } from './saveRight'
-import { sessionState, type SessionState } from './sessionState'
+import { pageState, type PageState } from './sessionState'
 
 let session: EditorSession | null = null
 
@@ -31,26 +33,83 @@ export function useEditorSession(): EditorSession {
 export type EditorSession = ReturnType<typeof createSession>
 
 function createSession() {
-  const state = sessionState()
-  const transfers = new MediaTransfers(state, () => current.saver.releaseDeferred())
-  const current = new CurrentProject(state, transfers)
-  const progress = new OpenProgress(state)
-  const fromMedia = new MediaOpening(state, current, progress)
-  const projects = new ProjectOpening(state, current, transfers, progress)
+  const page = pageState()
+  const transfers = new MediaTransfers(page, () => current.saver.releaseDeferred())
+  const current = new CurrentProject(page, transfers)
+  const progress = new OpenProgress(page)
+  const fromMedia = new MediaOpening(current, progress)
+  const projects = new ProjectOpening(page, current, transfers, progress)
   return {
-    ...state,
+    ...page,
+    ...shownOf(current),
+    opening: computed(() => page.openStatus.value !== null),
     uploadsInFlight: transfers.uploadsInFlight,
     uploadsFailed: transfers.uploadsFailed,
-    ...openOperations(state, current, fromMedia, projects, progress),
+    ...openOperations(page, current, fromMedia, projects, progress),
     ...transferOperations(transfers),
-    ...saveOperations(state, current),
-    ...leaseOperations(state, current),
-    ...conflictOperations(state, current),
+    ...saveOperations(current),
+    ...leaseOperations(current),
+    ...conflictOperations(page, current),
+  }
+}
+
+/** What screens read of the project that is open now. They ask the operations for changes. */
+function shownOf({ project, editorNumber }: CurrentProject) {
+  const shown = <T>(of: (open: OpenProject) => Readonly<Ref<T>>) => computed(() => of(project.value).value)
+  return {
+    /** Another value for each opening. */
+    project: project as Readonly<Ref<OpenProject>>,
+    editorNumber: readonly(editorNumber),
+    open: shown(open => open.isOpen),
+    reloading: computed(() => project.value.phase.value === 'reloading'),
+    workspace: computed(() => project.value.workspace),
+    mode: shown(open => open.mode),
+    title: shown(open => open.title),
+    seedMedia: shown(open => open.seedMedia),
+    compositionSize: shown(open => open.compositionSize),
+    original: shown(open => open.original),
+    projectFileId: shown(open => open.fileId),
+    projectName: shown(open => open.name),
+    visibility: shown(open => open.visibility),
+    exportSettings: shown(open => open.exportSettings),
+    variantTarget: shown(open => open.variantTarget),
+    fileTarget: shown(open => open.fileTarget),
+    defaultFolderId: shown(open => open.folderId),
+    defaultScopeType: shown(open => open.scopeType),
+    defaultScopeId: shown(open => open.scopeId),
+    restoredProject: shown(open => open.restoredProject),
+    restoredComposition: shown(open => open.restoredComposition),
+    restoredMediaUrls: shown(open => open.restoredMediaUrls),
+    revisionShownMs: shown(open => open.revisionShownMs),
+    saveState: shown(open => open.saveState),
+    savedAt: shown(open => open.savedAt),
+    saveError: shown(open => open.saveError),
+    saveRight: shown(open => open.saveRight),
+    takenOver: shown(open => open.takenOver),
+    readOnly: shown(open => open.readOnly),
+    serverHash: computed(() => project.value.basedOn.value.contentHash),
+    serverUpdatedAt: computed(() => project.value.basedOn.value.updatedAt),
+    serverBehindSince: shown(open => open.serverBehindSince),
+    vaultFailing: shown(open => open.vaultFailing),
+    sourceFileForExport: computed(() => {
+      const target = project.value.fileTarget.value
+      if (!target) return null
+      const { orgFileId, fileName, folderId, scopeType, scopeId, readonly, linkedRecordLabel } = target
+      return {
+        orgFileId,
+        fileName,
+        folderId: folderId ?? null,
+        scopeType: scopeType ?? null,
+        scopeId: scopeId ?? null,
+        readonly: readonly ?? false,
+        linkedRecordLabel: linkedRecordLabel ?? null,
+      }
+    }),
   }
 }
 
 function openOperations(
-  state: SessionState,
+  page: PageState,
   current: CurrentProject,
   fromMedia: MediaOpening,
   projects: ProjectOpening,
@@ -72,9 +131,22 @@ function openOperations(
     /** Closes the open project, and waits until it is saved or can't be. */
     leave: () => current.leave(),
     /** The host saves first, and lets go of the lease after. */
-    close: () => void (state.open.value = false),
+    close: () => void current.close(),
+    /** Whether the open project may go on for who is signed in, in that workspace. */
+    belongsHere(orgId: string): boolean {
+      const project = current.project.value
+      return project.isOfSignedIn() && (project.workspace ?? orgId) === orgId
+    },
+    /** Its person has left: nothing of it stays in this page. The device keeps what the cloud did not get. */
+    async forget(): Promise<void> {
+      progress.cancel()
+      page.heldElsewhere.value = page.damagedInCloud.value = null
+      const project = current.project.value
+      await current.leave()
+      if (project === current.project.value) current.clear()
+    },
     /** The person signed in again over a live editor. */
-    noteSessionRenewed: () => void state.sessionEpoch.value++,
+    noteSessionRenewed: () => void page.sessionEpoch.value++,
   }
 }
 
@@ -91,19 +163,27 @@ function transferOperations(transfers: MediaTransfers) {
   }
 }
 
-function saveOperations(state: SessionState, current: CurrentProject) {
+function saveOperations(current: CurrentProject) {
   return {
-    queueSave: (orgId: string, payload: PayloadGetter, change?: CompositionChange) =>
-      current.saver.queue(orgId, payload, change),
-    flushSave: (orgId: string) => current.saver.flush(orgId),
+    /** A payload for another workspace than the project's own is refused. */
+    queueSave(orgId: string, payload: PayloadGetter, change?: CompositionChange): void {
+      if (current.project.value.belongsTo(orgId)) current.saver.queue(payload, change)
+    },
+    async flushSave(orgId: string): Promise<void> {
+      if (current.project.value.belongsTo(orgId)) await current.saver.flush()
+    },
+    rename: (name: string) => current.project.value.rename(name),
+    /** They are saved with the project. */
+    chooseExport: (settings: ExportSettings) => void (current.project.value.exportSettings.value = settings),
     vaultNow: () => current.saver.vaultNow(),
     hasUnsyncedWork: () => current.saver.hasUnsyncedWork(),
     /** Keeps the vault's copy from being replaced while it is examined. Answers what ends that. */
     holdSaving: () => current.saver.hold(),
     /** The cloud's copy, which the editor shows, takes the place of the device's, which stays as a revision. */
     async keepCloudCopy(): Promise<void> {
-      const composition = state.restoredComposition.value
-      const mediaRefs = (state.restoredProject.value?.media ?? []).map(
+      const { restoredComposition, restoredProject } = current.project.value
+      const composition = restoredComposition.value
+      const mediaRefs = (restoredProject.value?.media ?? []).map(
         ({ orgFileId, displayName = 'clip', mimeType = 'video/mp4', sizeBytes = 0 }) => {
           return { orgFileId, displayName, mimeType, sizeBytes }
         },
@@ -114,58 +194,69 @@ function saveOperations(state: SessionState, current: CurrentProject) {
     releaseHold: () => current.saver.release(),
     /** Lets a person choose between two copies of the project; nothing reaches the cloud until then. */
     askWhichCopy: (choice: CopyChoice) => current.saver.ask(choice),
-    /** For a project that was closed: what it can't save any more stays as the vault has it. */
-    letGo: () => current.saver.letGo(),
     isConfirmed: (composition: EditorComposition) => current.saver.isConfirmed(composition),
-    vaultKey: () => current.vaultKey(),
-    markVaultOpen: () => markVaultCopy(current.vaultKey(), true, state.projectName.value),
-    markVaultClosed: () => markVaultCopy(current.vaultKey(), false),
-    readVaultCopy: () => readVaultCopy(current.vaultKey()),
+    /** Whether this page has it open, or had it last. */
+    isOwn: (vaultKey: string) => current.project.value.vaultKey === vaultKey,
+    vaultKey: () => current.project.value.vaultKey,
+    readVaultCopy: () => readVaultCopy(current.project.value.vaultKey),
+
+    /**
+     * Gives back the right to edit a project that was closed and saved. False when the cloud holds something else
+     * than was last saved there.
+     */
+    async giveBack(mayCheck: () => boolean): Promise<boolean> {
+      const { saver, lease } = current
+      const project = current.project.value
+      const isSettled = project.saveRight.value.is === 'saving' && !saver.hasUnsyncedWork()
+      saver.letGo()
+      current.takeLease(null)
+      await lease?.release()
+      const isChecked = isSettled && mayCheck() && !project.isOpen.value
+      return !isChecked || (await isCloudCopyRight(project, saver.savedHash))
+    },
 
     /** False when the cloud holds something else than this page last saved there. */
-    async verifyServerCopy(orgId: string): Promise<boolean> {
-      const { savedHash } = current.saver
-      const savedAt = state.serverUpdatedAt.value
-      const fileId = state.projectFileId.value
-      if (!fileId || !savedHash) return true
-      const { data, status } = await VideoEditorApi.openProject(orgId, fileId)
-      if (!data) return status === 0 || status >= 500 // no answer tells nothing
-      if (Date.parse(data.updatedAt ?? '') > Date.parse(savedAt ?? '')) return true // another device saved since
-      return data.composition !== undefined && compositionHash(data.composition) === savedHash
-    },
+    verifyServerCopy: (_orgId: string) => isCloudCopyRight(current.project.value, current.saver.savedHash),
 
     /** Null, or why the project kept its visibility. */
     async setVisibility(orgId: string, visibility: ProjectVisibility): Promise<string | null> {
-      const before = state.visibility.value
-      const fileId = state.projectFileId.value
-      state.visibility.value = visibility
+      const project = current.project.value
+      const before = project.visibility.value
+      const fileId = project.fileId.value
+      project.visibility.value = visibility
       if (!fileId) return null // the first save takes it along
       const { status, error } = await VideoEditorApi.setVisibility(orgId, fileId, visibility)
-      const isSameProject = state.projectFileId.value === fileId
       if (status >= 200 && status < 300) {
-        if (isSameProject) state.savedAt.value = new Date().toISOString()
-        if (isSameProject && state.saveState.value === 'idle') state.saveState.value = 'saved'
+        project.savedAt.value = new Date().toISOString()
+        if (project.saveState.value === 'idle') project.saveState.value = 'saved'
         return null
       }
       const text = scrubErrorMessage(error) || 'Could not change who can open this project'
-      if (isSameProject) {
-        state.visibility.value = before
-        state.saveError.value = text
-      }
+      project.visibility.value = before
+      project.saveError.value = text
       return text
     },
   }
 }
 
-function leaseOperations(state: SessionState, current: CurrentProject) {
+async function isCloudCopyRight(project: OpenProject, savedHash: string | null): Promise<boolean> {
+  const { workspace, fileId, basedOn } = project
+  if (!workspace || !fileId.value || !savedHash) return true
+  const savedAt = basedOn.value.updatedAt
+  const { data, status } = await VideoEditorApi.openProject(workspace, fileId.value)
+  if (!data) return status === 0 || status >= 500 // no answer tells nothing
+  if (Date.parse(data.updatedAt ?? '') > Date.parse(savedAt ?? '')) return true // another device saved since
+  return data.composition !== undefined && compositionHash(data.composition) === savedHash
+}
+
+function leaseOperations(current: CurrentProject) {
   return {
     /** Takes the project back from another device. Null, or why it stays there. */
-    async reclaim(orgId: string): Promise<string | null> {
+    async reclaim(_orgId: string): Promise<string | null> {
       const { saver } = current
-      const fileId = state.projectFileId.value
-      const claim = fileId && (await current.claim(orgId, fileId, true))
+      const claim = await current.claim(current.project.value, true)
       if (!claim) return noAnswer
-      if (saver === current.saver) saver.compareFirst()
+      saver.compareFirst()
       return null
     },
 
@@ -190,9 +281,16 @@ function leaseOperations(state: SessionState, current: CurrentProject) {
 
 const noAnswer = 'The server can’t be reached. Check the connection and try again.'
 
-function conflictOperations(state: SessionState, current: CurrentProject) {
+function conflictOperations(page: PageState, current: CurrentProject) {
   return {
-    resumeSaving: () => current.saver.resume(),
+    /** The copies were compared: the editor's replaces this one in the cloud. */
+    resumeFrom(cloud: CloudMark): void {
+      current.project.value.basedOn.value = cloud
+      current.saver.resume()
+    },
+
+    /** The project was deleted elsewhere, and goes on as a new one. */
+    keepAsNew: () => current.saver.beginAnew(),
 
     /**
      * A person chose this version over the one it was compared with. Null, or why the project stays as it is;
@@ -200,9 +298,9 @@ function conflictOperations(state: SessionState, current: CurrentProject) {
      */
     async adoptThisVersion(orgId: string, payload: PayloadGetter): Promise<string | null> {
       const { saver } = current
-      const fileId = state.projectFileId.value
-      if (!fileId) return 'This project has not been saved yet.'
-      const claim = await current.claim(orgId, fileId, true)
+      const project = current.project.value
+      if (!project.fileId.value) return 'This project has not been saved yet.'
+      const claim = await current.claim(project, true)
       const error = claim ? await saver.adopt(orgId, payload) : noAnswer
       if (!error) return null
       const { lease } = current
@@ -213,9 +311,10 @@ function conflictOperations(state: SessionState, current: CurrentProject) {
 
     /** Keeps both versions: the cloud copies the project, and editing goes on in the copy. Null or an error text. */
     async forkIntoNewProject(orgId: string, name: string, payload: PayloadGetter): Promise<string | null> {
-      const fileId = state.projectFileId.value
-      if (!fileId) return 'This project has not been saved yet.'
       const { saver } = current
+      const project = current.project.value
+      const fileId = project.fileId.value
+      if (!fileId) return 'This project has not been saved yet.'
       const goOnHere = saver.hold() // a save now would reach the project that is being left
       await saver.settled()
       const { composition } = payload()
@@ -227,14 +326,13 @@ function conflictOperations(state: SessionState, current: CurrentProject) {
         goOnHere()
         return scrubErrorMessage(error) || 'Could not save the copy'
       }
-      if (current.saver !== saver) return null // another project was opened meanwhile
-      state.projectFileId.value = data.fileId
-      state.projectName.value = name
-      state.serverHash.value = data.contentHash ?? null
-      state.readOnly.value = null
+      project.fileId.value = data.fileId
+      project.name.value = name
+      project.basedOn.value = { contentHash: data.contentHash ?? null, updatedAt: null }
+      project.readOnly.value = null
       saver.confirm(compositionHash(composition))
-      state.filesChangedSignal.value++
-      await current.claim(orgId, data.fileId)
+      page.filesChangedSignal.value++
+      await current.claim(project)
       saver.resume()
       return null
     },

@@ -15,6 +15,8 @@ export interface TestAnswer {
   headers?: Record<string, string>
   /** Records are sent as JSON. */
   body?: unknown
+  /** The connection ends before the answer. */
+  isLost?: true
 }
 
 /** A cloud API whose answers the test decides. It keeps what it was asked. */
@@ -27,7 +29,8 @@ export async function startApiServer(answer: (request: SeenRequest) => TestAnswe
       const { method = '', url: path = '', headers } = incoming
       const request = { method, path, headers, body: Buffer.concat(pieces).toString() }
       requests.push(request)
-      const { status = 200, headers: answered, body = '' } = await answer(request)
+      const { status = 200, headers: answered, body = '', isLost } = await answer(request)
+      if (isLost) return outgoing.destroy()
       outgoing.writeHead(status, answered)
       outgoing.end(typeof body === 'string' ? body : JSON.stringify(body))
     })

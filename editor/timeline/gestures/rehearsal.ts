@@ -77,7 +77,16 @@ function scratchState(comp: CompositionStore, originals: readonly EditorClip[]):
     one[key] === undefined ? [one] : composition.clips.filter(other => other[key] === one[key])
   const mainTrack = () => composition.tracks.find(({ isMain }) => isMain)
   const combinedWith = groupOf('compoundId')
-  const nothing = { tracks: [], clips: [], width: 0, height: 0, snapMode: false, captions: NO_CAPTIONS }
+  const nothing = {
+    tracks: [],
+    clips: [],
+    width: 0,
+    height: 0,
+    fps: 0,
+    extraAspects: [],
+    snapMode: false,
+    captions: NO_CAPTIONS,
+  }
 
   return {
     isRehearsal: true,

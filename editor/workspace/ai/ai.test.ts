@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { sharedStorage } from '../../services/testing/editorPage'
 import { startApiServer, type TestAnswer } from '../../services/testing/apiServer'
+import { video } from '../testing/openEditor'
 
 const film = { orgFileId: 'film', streamPath: 'data:video/mp4,', mimeType: 'video/mp4', durationMs: 5000 }
 const voice = { orgFileId: 'voice', streamPath: 'data:audio/mpeg,', durationMs: 1800 }
@@ -37,14 +38,16 @@ async function openPage(apiBase: string, connection: object = {}) {
     capabilities: {},
     storage,
   })
-  const [{ editorWith }, blocks, voices, landing, { createMediaServices }, requests] = await Promise.all([
-    import('../testing/openEditor'),
-    import('./useAiBlocks'),
-    import('./useVoiceResults'),
-    import('./useResultsLanding'),
-    import('../../host/services/mediaServices'),
-    import('../../media-tools/voices/voiceoverRequests'),
-  ])
+  const [{ editorWith }, blocks, voices, landing, { createMediaServices }, requests, looks] =
+    await Promise.all([
+      import('../testing/openEditor'),
+      import('./useAiBlocks'),
+      import('./useVoiceResults'),
+      import('./useResultsLanding'),
+      import('../../host/services/mediaServices'),
+      import('../../media-tools/voices/voiceoverRequests'),
+      import('../../panels/colour/askForLook'),
+    ])
   const { aiGenerate, resolvePickedFile } = createMediaServices(
     () => 'org',
     () => 'Film',
@@ -55,7 +58,7 @@ async function openPage(apiBase: string, connection: object = {}) {
     landing.useResultsLanding(opened.editor, voiceResults)
     return blocks.useAiBlocks(opened.editor)
   })
-  return { ...opened, ...ai, ...voiceResults, ...requests }
+  return { ...opened, ...ai, ...voiceResults, ...requests, ...looks }
 }
 
 type Page = Awaited<ReturnType<typeof openPage>>
@@ -118,6 +121,58 @@ test('an answer that breaks off is asked for again, and not paid for twice', asy
   await page.generateAiClip(id)
   await expect.poll(() => page.comp.clipById(id)?.orgFileId).toBe('film')
   expect(asked('ai-generate')).toHaveLength(1)
+})
+
+test('what was ordered without an answer is ordered again under the same id', async () => {
+  const { apiBase, asked, answers } = await cloudWith({ 'ai-generate': { isLost: true } })
+  const page = await openPage(apiBase)
+  const id = blockIn(page, 'A dog runs')
+  await page.generateAiClip(id)
+  expect(page.comp.clipById(id)?.ai?.status).toBe('error')
+  answers['ai-generate'] = { body: { data: film } }
+  await page.generateAiClip(id)
+  await expect.poll(() => page.comp.clipById(id)?.orgFileId).toBe('film')
+  const [first, second] = asked('ai-generate')
+  expect(first.requestId).toBe(second.requestId)
+})
+
+test('a look reaches its clip when another one is selected, or the project closed meanwhile', async () => {
+  let answer: (answer: TestAnswer) => void = () => {}
+  const { apiBase, asked } = await cloudWith({
+    'look-from-prompt': () => new Promise(resolve => (answer = resolve)),
+  })
+  const { comp, props, askForLook } = await openPage(apiBase)
+  const { id } = comp.addFileClip(comp.mainTrack?.id ?? '', video('a'))
+  const other = comp.addFileClip(comp.mainTrack?.id ?? '', video('b'))
+  const asking = askForLook('org', id, 'warm')
+  comp.selectClip(other.id)
+  props.modelValue = false
+  await expect.poll(() => asked('look-from-prompt')).toHaveLength(1)
+  answer({ body: { data: { color: { temperature: 0.4 }, effects: [{ type: 'grain', amount: 0.3 }] } } })
+  await asking
+  expect(comp.clipById(id)?.color).toBeUndefined()
+  props.modelValue = true
+  await expect.poll(() => comp.clipById(id)?.color?.temperature).toBe(0.4)
+  expect(comp.clipById(id)?.effects).toHaveLength(1)
+  expect(comp.clipById(other.id)?.color).toBeUndefined()
+})
+
+test.each([
+  { kept: { person: 'ann' }, lands: false },
+  { kept: { projectId: 'the-copied-one' }, lands: false },
+  { kept: {}, lands: true }, // by an older version
+])('a result kept with $kept lands: $lands', async ({ kept, lands }) => {
+  const { apiBase } = await cloudWith({})
+  const page = await openPage(apiBase)
+  const clipId = voiceBlockIn(page)
+  const { composition } = page.comp.snapshotForSave()
+  const result = { id: 'r', orgId: 'org', clipId, kind: 'voiceover', askedAtMs: Date.now(), made: voice }
+  storage.set('tovu-mallo-awaited-results-v1', JSON.stringify([{ ...result, ...kept }]))
+  const next = await openPage(apiBase)
+  next.comp.loadComposition(composition)
+  await new Promise(resolve => setTimeout(resolve, 50)) // what lands does so at once
+  await expect.poll(() => next.comp.clipById(clipId)?.orgFileId).toBe(lands ? 'voice' : undefined)
+  expect(storage.content.has('tovu-mallo-awaited-results-v1')).toBe(!lands)
 })
 
 test('a voice that is ready after its project was closed is there when it is opened again', async () => {

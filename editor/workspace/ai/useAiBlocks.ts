@@ -3,13 +3,12 @@ import { trackForBlock } from '../../model/blockTrack'
 import type { CompositionStore } from '../../model/store'
 import { VOICE_BLOCK_MS } from '../../model/store/newClips'
 import type { EditorClip } from '../../model/types'
-import { messageOf } from '../../services/messageOf'
-import { askForResult } from '../../services/project/awaitedResults'
+import { useEditorSession } from '../../services/project/useEditorSession'
 import type { EditorContext } from '../editorContext'
+import type { AiRequest } from '../editorContract'
 import { soundTrackWithRoom } from '../importing/placing'
 import { grabSeedFrame } from '../media/seedFrame'
-
-const LONGEST_ERROR = 120
+import { askForPicture } from './askForPicture'
 
 /** Puts blocks on the timeline that become footage or speech, and has their pictures generated. */
 export function useAiBlocks({ comp, playback, props, showToast }: EditorContext) {
@@ -38,13 +37,14 @@ export function useAiBlocks({ comp, playback, props, showToast }: EditorContext)
     const prompt = clip.ai.prompt.trim()
     if (!prompt) return
     const kind = clip.sourceType === 'ai-image' ? 'image' : 'video'
+    const { project } = useEditorSession()
+    const mine = project.value
     starting.add(clipId)
     const seedBlob = await seedOf(comp, clip).finally(() => starting.delete(clipId))
     const { ai, durationMs } = comp.clipById(clipId) ?? clip
-    if (!ai) return
-    comp.setAiState(clipId, { status: 'generating', error: undefined })
+    if (!ai || project.value !== mine) return // nothing is ordered for a project that was closed
     const { width, height } = comp.composition
-    const request = {
+    const request: AiRequest & { kind: typeof kind } = {
       kind,
       prompt,
       durationSeconds: Math.round(durationMs / 1000),
@@ -53,17 +53,9 @@ export function useAiBlocks({ comp, playback, props, showToast }: EditorContext)
       resolution: ai.resolution,
       seedBlob,
     }
-    try {
-      await askForResult(
-        { orgId: orgId ?? '', clipId, kind },
-        requestId => aiGenerate({ ...request, requestId }),
-        'No media returned',
-      )
-    } catch (failure) {
-      const error = messageOf(failure).slice(0, LONGEST_ERROR)
-      comp.setAiState(clipId, { status: 'error', error })
-      showToast('Generation failed — try again', 'error')
-    }
+    await askForPicture({ comp, orgId: orgId ?? '', clipId }, request, aiGenerate).catch(() =>
+      showToast('Generation failed — try again', 'error'),
+    )
   }
 
   return { addAiBlockAtPlayhead, addVoiceBlockAtPlayhead, generateAiClip }

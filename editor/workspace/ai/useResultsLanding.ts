@@ -1,12 +1,19 @@
-import { watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
+import { GRADE_DEFAULTS } from '../../model/look/grade'
+import { placeGrade } from '../../panels/colour/placeGrade'
 import {
   type AwaitedResult,
   awaitedResults,
+  isFile,
+  isResultFor,
   isUnderWay,
+  type Made,
   type MadeFile,
   recoverResult,
   settleResult,
 } from '../../services/project/awaitedResults'
+import { useEditorSession } from '../../services/project/useEditorSession'
+import type { LookAnswer } from '../../services/videoEditorRecords'
 import type { EditorContext } from '../editorContext'
 import { addressOfMade } from './addressOfMade'
 import type { useVoiceResults } from './useVoiceResults'
@@ -14,36 +21,51 @@ import type { useVoiceResults } from './useVoiceResults'
 const INTERRUPTED =
   'The application closed while this was being made. Look for it in your cloud files, or try again.'
 
+/** What a file of each kind is called, and its type where the cloud doesn't say. */
+const FILES = {
+  video: { label: 'AI video', mimeType: 'video/mp4' },
+  image: { label: 'AI image', mimeType: 'image/png' },
+  voiceover: { label: 'Voiceover', mimeType: 'audio/mpeg' },
+  cleanup: { label: 'Audio', mimeType: 'audio/mpeg' },
+}
+
+export type LandingContext = Pick<EditorContext, 'comp' | 'playback' | 'props' | 'shelf' | 'showToast'>
+
 /**
  * Brings what the cloud made to the clip that it was made for: at once, when its project is opened again, or when
  * undo brings the clip back.
  */
 export function useResultsLanding(
-  { comp, props, shelf, showToast }: EditorContext,
+  { comp, playback, props, shelf, showToast }: LandingContext,
   voices: Pick<ReturnType<typeof useVoiceResults>, 'placeGeneratedVoiceover' | 'applyCleanedVoice'>,
 ) {
   const results = awaitedResults()
+  const { project, readOnly, sessionEpoch } = useEditorSession()
   const landing = new Set<string>()
+  let isOver = false
+  onScopeDispose(() => (isOver = true))
 
-  const waiting = () =>
-    props.modelValue
-      ? results.value.filter(({ orgId, clipId }) => orgId === (props.orgId ?? '') && comp.clipById(clipId))
-      : []
+  function isHere(result: AwaitedResult): boolean {
+    if (isOver || !props.modelValue || readOnly.value || result.orgId !== (props.orgId ?? '')) return false
+    return isResultFor(project.value, result) && comp.clipById(result.clipId) !== null
+  }
+  const waiting = () => results.value.filter(isHere)
 
-  watch(waiting, ready => ready.forEach(result => void land(result)), { immediate: true })
+  // Whose results these are can change when somebody signs in again over the open editor.
+  watch([waiting, sessionEpoch], () => waiting().forEach(result => void land(result)), { immediate: true })
 
   async function land(result: AwaitedResult): Promise<void> {
-    const { id, made } = result
-    if (landing.has(id) || (!made && isUnderWay(result))) return
+    const { id } = result
+    if (landing.has(id) || (!result.made && isUnderWay(result))) return
     landing.add(id)
-    const found = made ?? (await recover(result))
-    if (found === undefined) return // nobody can be asked now: the next start tries again
-    if (!found || (await place(result, found))) settleResult(id)
+    const made = result.made ?? (await recover(result))
+    if (made === undefined) return // nobody can be asked now: the next start tries again
+    if (!made || (await place(result, made))) settleResult(id)
     landing.delete(id)
   }
 
   /** For a request whose page has gone. */
-  async function recover(result: AwaitedResult): Promise<MadeFile | null | undefined> {
+  async function recover(result: AwaitedResult): Promise<Made | null | undefined> {
     setStatus(result, { status: 'generating', error: undefined })
     const made = await recoverResult(result)
     if (!made) setStatus(result, { status: 'error', error: INTERRUPTED })
@@ -55,29 +77,38 @@ export function useResultsLanding(
     patch: { status: 'generating' | 'error'; error: string | undefined },
   ): void {
     if (kind === 'voiceover') comp.setVoiceState(clipId, patch)
-    else if (kind !== 'cleanup') comp.setAiState(clipId, patch)
+    else if (kind === 'video' || kind === 'image') comp.setAiState(clipId, patch)
   }
 
-  /** False when the project was closed meanwhile. */
-  async function place({ clipId, kind }: AwaitedResult, made: MadeFile): Promise<boolean> {
-    if (kind === 'cleanup') return voices.applyCleanedVoice(clipId, made)
-    if (kind === 'voiceover') return voices.placeGeneratedVoiceover(clipId, made)
-    return placeGeneratedPicture(clipId, kind, made)
-  }
-
-  async function placeGeneratedPicture(
-    clipId: string,
-    kind: 'video' | 'image',
-    { orgFileId, streamPath, durationMs, ...made }: MadeFile,
-  ): Promise<boolean> {
-    const mimeType = made.mimeType ?? (kind === 'image' ? 'image/png' : 'video/mp4')
-    const label = kind === 'image' ? 'AI image' : 'AI video'
-    const srcUrl = await addressOfMade(props, { id: orgFileId, name: label, mimeType }, streamPath)
-    const clip = comp.clipById(clipId)
-    if (!clip) return false
-    if (clip.ai) comp.resolveAiBlock(clipId, { orgFileId, srcUrl, mimeType, durationMs })
-    shelf.add({ orgFileId, srcUrl, mimeType, durationMs, label })
-    showToast(`✨ ${label} ready`)
+  /** False when the project was closed meanwhile, or the clip deleted: the result waits for their return. */
+  async function place(result: AwaitedResult, made: Made): Promise<boolean> {
+    const { clipId, kind } = result
+    if (kind === 'look' || !isFile(made)) {
+      const isStillHere = isHere(result)
+      if (isStillHere) placeLook(clipId, made as LookAnswer)
+      return isStillHere
+    }
+    const { label, mimeType } = { ...FILES[kind], ...(made.mimeType && { mimeType: made.mimeType }) }
+    const srcUrl = await addressOfMade(props, { id: made.orgFileId, name: label, mimeType }, made.streamPath)
+    if (!isHere(result)) return false
+    if (kind === 'cleanup') voices.applyCleanedVoice(clipId, made, srcUrl)
+    else if (kind === 'voiceover') voices.placeGeneratedVoiceover(clipId, made, srcUrl)
+    else placeGeneratedPicture(clipId, made, { srcUrl, mimeType, label })
     return true
+  }
+
+  function placeGeneratedPicture(
+    clipId: string,
+    { orgFileId, durationMs }: MadeFile,
+    { srcUrl, mimeType, label }: { srcUrl: string; mimeType: string; label: string },
+  ): void {
+    const media = { orgFileId, srcUrl, mimeType, durationMs }
+    if (comp.clipById(clipId)?.ai) comp.resolveAiBlock(clipId, media)
+    shelf.add({ ...media, label })
+    showToast(`✨ ${label} ready`)
+  }
+
+  function placeLook(clipId: string, { color, effects }: LookAnswer): void {
+    placeGrade(comp, clipId, playback.playheadMs.value, { ...GRADE_DEFAULTS, ...color }, effects)
   }
 }

@@ -1,30 +1,29 @@
 import type { MadeFile } from '../../services/project/awaitedResults'
-import type { EditorContext } from '../editorContext'
 import { addressOfMade } from './addressOfMade'
+import type { LandingContext } from './useResultsLanding'
 
 const mimeType = 'audio/mpeg'
 
 /** Puts spoken and cleaned voices in their clips, and switches between a recording and its cleaned form. */
-export function useVoiceResults({ comp, props, shelf, showToast }: EditorContext, sendChanged: () => void) {
-  /** False when the clip's project was closed meanwhile. */
-  async function placeGeneratedVoiceover(clipId: string, made: MadeFile): Promise<boolean> {
-    const { orgFileId, streamPath, durationMs } = made
-    const srcUrl = await addressOfMade(props, { id: orgFileId, name: 'Voiceover', mimeType }, streamPath)
-    const clip = comp.clipById(clipId)
-    if (!clip) return false
+export function useVoiceResults(
+  { comp, props, shelf, showToast }: Omit<LandingContext, 'playback'>,
+  sendChanged: () => void,
+) {
+  function placeGeneratedVoiceover(
+    clipId: string,
+    { orgFileId, durationMs }: MadeFile,
+    srcUrl: string,
+  ): void {
     const media = { orgFileId, srcUrl, mimeType, durationMs }
-    if (clip.voice) comp.resolveVoiceBlock(clipId, media)
-    shelf.add({ ...media, label: 'Voiceover' })
+    const clip = comp.clipById(clipId)
+    if (clip?.voice) comp.resolveVoiceBlock(clipId, media)
+    shelf.add({ ...media, label: clip?.label ?? 'Voiceover' })
     sendChanged()
     showToast('Voiceover added to the timeline')
-    return true
   }
 
-  /** False when the clip's project was closed meanwhile. */
-  async function applyCleanedVoice(clipId: string, made: MadeFile): Promise<boolean> {
+  function applyCleanedVoice(clipId: string, made: MadeFile, srcUrl: string): void {
     const { orgFileId, streamPath = '', strength = 'standard', noiseFloorBeforeDb, noiseFloorAfterDb } = made
-    const srcUrl = await addressOfMade(props, { id: orgFileId, name: 'Audio', mimeType }, streamPath)
-    if (!comp.clipById(clipId)) return false
     comp.applyVoiceCleanup(clipId, {
       orgFileId,
       srcUrl,
@@ -37,7 +36,6 @@ export function useVoiceResults({ comp, props, shelf, showToast }: EditorContext
     const isMeasured = noiseFloorBeforeDb != null && noiseFloorAfterDb != null
     const drop = isMeasured ? Math.round(noiseFloorBeforeDb - noiseFloorAfterDb) : 0
     showToast(drop > 0 ? `🎙️ Voice enhanced — background noise down ${drop} dB` : '🎙️ Voice enhanced')
-    return true
   }
 
   /** The store names the file whose address it doesn't know. */

@@ -21,7 +21,7 @@ function talkingProject(given: EditorProps = {}) {
   return { ...opened, captions, tidying, generateCaptions }
 }
 
-const spanish = { es: ['hola'] }
+const spanish = { es: ['hola', 'amigo'] }
 test.each([
   {
     languages: ['es', 'en'],
@@ -29,6 +29,13 @@ test.each([
     shown: 'es',
     sets: ['es', 'en'],
     says: '2 captions in 2 lang',
+  },
+  {
+    languages: ['es'],
+    translations: { es: ['hola'] },
+    shown: 'es',
+    sets: ['es'],
+    says: 'Only 1 of 2 lines came back in Spanish',
   },
   { languages: ['en'], translations: null, shown: 'en', sets: ['en'], says: '✍️ 2 captions — edit any' },
   { languages: ['en', 'es'], translations: null, shown: 'en', sets: ['en'], says: 'none in Spanish' },
@@ -42,7 +49,10 @@ test.each([
   expect(toasts.at(-1)).toContain(says)
   expect(captions.isOpen.value).toBe(false)
   if (shown === 'es') {
-    expect(comp.getCaptionSegments().map(({ text }) => text)).toEqual(['hola', 'friend'])
+    expect(comp.getCaptionSegments().map(({ text }) => text)).toEqual([
+      'hola',
+      translations?.es[1] ?? 'friend',
+    ])
   }
 })
 
@@ -59,6 +69,13 @@ test('a run that fails says so in the dialog, and a part is asked for by its tim
   expect(generateCaptions.mock.lastCall?.[0]).toMatchObject({ rangeStartMs: 0, rangeEndMs: 5000 })
 })
 
+test('only clips that can be heard are offered as a part', () => {
+  const { comp, captions } = talkingProject()
+  expect(captions.selection.value).toEqual({ startMs: 0, endMs: 5000, count: 1 })
+  comp.addTextClip('title', 0)
+  expect(captions.selection.value).toBeNull()
+})
+
 test('pauses are cut in one step, and silence is not listened to', async () => {
   const { comp, tidying, toasts, generateCaptions } = talkingProject()
   tidying.applyTidyCuts([
@@ -71,10 +88,15 @@ test('pauses are cut in one step, and silence is not listened to', async () => {
   tidying.applyTidyCuts([{ startMs: 0, endMs: 30 }])
   expect(toasts.at(-1)).toBe('Nothing to remove on the main track')
 
+  generateCaptions.mockResolvedValueOnce({ segments: [], words: [{ text: ' ', startMs: 0, endMs: 5000 }] })
+  await tidying.analyseAudioForTidy()
+  expect(tidying.error.value).toContain('No speech was heard')
+  expect(tidying.analysis.value).toBeNull()
+
   for (const { id } of comp.composition.clips) comp.updateClip(id, { muted: true })
   await tidying.analyseAudioForTidy()
   expect(tidying.error.value).toContain('Add a clip with sound first')
-  expect(generateCaptions).not.toHaveBeenCalled()
+  expect(generateCaptions).toHaveBeenCalledOnce()
 })
 
 test('what a closed project still waits for does not hold up the next one', async () => {

@@ -1,11 +1,12 @@
 import { computed, ref, shallowRef } from 'vue'
+import { captionFontReady } from '../../media-tools/captions/captionFont'
 import { captionLanguageLabel } from '../../media-tools/captions/captionLanguages'
 import type { CaptionRequest } from '../../media-tools/captions/EditorCaptionDialog.vue'
-import { translated } from '../../media-tools/captions/exportedCaptions'
+import { shortfallOf, translated } from '../../media-tools/captions/exportedCaptions'
 import { countText } from '../../model/countText'
+import { clipEndMs, isImageMime } from '../../model/media'
 import type { CaptionsByLanguage, CaptionSegment } from '../../model/store/captionSegments'
 import type { CaptionLook } from '../../model/text/captionLooks'
-import { ensureFontLoaded } from '../../model/text/fonts'
 import type { CaptionAbilities } from '../../services/videoEditorRecords'
 import type { EditorContext } from '../editorContext'
 
@@ -24,10 +25,21 @@ export function useCaptions(editor: EditorContext) {
   const percent = ref(0)
   const abilities = shallowRef<CaptionAbilities | null>(null)
 
+  /** What of the selected clips can be listened to. */
   const selection = computed(() => {
-    const range = comp.selectionRange()
-    return range ? { startMs: range.startMs, endMs: range.endMs, count: range.clips.length } : null
+    const clips = comp.selectionRange()?.clips.filter(clip => comp.linkedSetOf(clip.id).some(isHeard)) ?? []
+    if (clips.length === 0) return null
+    return {
+      startMs: Math.min(...clips.map(({ startMs }) => startMs)),
+      endMs: Math.max(...clips.map(clipEndMs)),
+      count: new Set(clips.map(({ id, linkGroupId }) => linkGroupId ?? id)).size,
+    }
   })
+  function isHeard(clipId: string): boolean {
+    const clip = comp.clipById(clipId)
+    if (clip?.sourceType !== 'file' || isImageMime(clip.mimeType)) return false
+    return clip.hasAudio !== false && !clip.muted && clip.volume > 0
+  }
 
   async function learnAbilities(): Promise<void> {
     abilities.value = (await props.captionAbilities?.()) ?? null
@@ -52,13 +64,13 @@ export function useCaptions(editor: EditorContext) {
         error.value = answer.reason || 'No speech found in that audio.'
         return
       }
-      const { sets, lacking } = await captionSets(segments, spoken, languages)
-      await loadFonts(look)
+      const { sets, lacking, shortfall } = await captionSets(segments, spoken, languages)
+      await captionFontReady(look)
       if (!isStillOpen()) return
       const [active = spoken] = Object.keys(sets)
       const count = comp.setCaptionLanguages(sets, active, look)
       isOpen.value = false
-      tell(count, Object.keys(sets).length, lacking)
+      tell(count, Object.keys(sets).length, lacking, shortfall)
     } catch {
       if (isStillOpen()) error.value = 'Couldn’t generate captions — try again.'
     } finally {
@@ -95,10 +107,10 @@ export function useCaptions(editor: EditorContext) {
     }
     const lacking = targets.filter(({ code }) => !sets[code]).map(({ label }) => label)
     if (Object.keys(sets).length === 0) sets[spoken] = segments
-    return { sets, lacking }
+    return { sets, lacking, shortfall: shortfallOf(translations, segments.length) }
   }
 
-  function tell(count: number, languages: number, lacking: string[]): void {
+  function tell(count: number, languages: number, lacking: string[], shortfall: string): void {
     if (lacking.length > 0) {
       const names = lacking.join(', ')
       return showToast(
@@ -106,18 +118,14 @@ export function useCaptions(editor: EditorContext) {
         'warning',
       )
     }
+    if (shortfall) return showToast(`${countText(count, 'caption')} written. ${shortfall}`, 'warning')
     const where = languages > 1 ? ` in ${languages} languages` : ''
     showToast(`✍️ ${countText(count, 'caption')}${where} — edit any, or switch language`)
   }
 
-  /** Moving words are laid out by the widths of their letters. */
-  async function loadFonts({ style, fontKey }: CaptionLook): Promise<void> {
-    if (style !== 'classic') await ensureFontLoaded(fontKey)
-  }
-
   async function restyleCaptions(look: CaptionLook): Promise<void> {
     const isStillOpen = editor.projectMark()
-    await loadFonts(look)
+    await captionFontReady(look)
     if (!isStillOpen()) return
     const count = comp.setCaptionStyle(look)
     isOpen.value = false
@@ -144,7 +152,10 @@ export function useCaptions(editor: EditorContext) {
       isWanted.value = isExporting.value = true
       void learnAbilities()
     },
-    showCaptionLanguage(code: string): void {
+    async showCaptionLanguage(code: string): Promise<void> {
+      const isStillOpen = editor.projectMark()
+      await captionFontReady(comp.captionState.look)
+      if (!isStillOpen()) return
       if (comp.switchCaptionLang(code)) showToast(`Showing ${captionLanguageLabel(code)} captions`)
     },
     /** What is under way belongs to the project that closes: the next one can begin its own. */

@@ -8,6 +8,7 @@ import type { EditorContext } from '../editorContext'
 export type EditorTidying = ReturnType<typeof useTidying>
 
 const FAILED = 'Couldn’t analyze the audio — try again.'
+const NO_SPEECH = 'No speech was heard, so there is nothing to tidy up.'
 
 /** Cutting pauses and filler words out of what is said. */
 export function useTidying(editor: EditorContext, learnAbilities: () => Promise<void>) {
@@ -31,8 +32,9 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
     const answer = await props.generateCaptions({ ...payload, purpose: 'tidy' }).catch(() => null)
     if (!isStillOpen()) return
     busy.value = false
-    if (!answer || (answer.words.length === 0 && answer.reason)) {
-      error.value = answer?.reason || FAILED
+    if (!answer?.words.some(({ text }) => text.trim())) {
+      // With nothing said, the whole film would count as one pause.
+      error.value = answer ? answer.reason || NO_SPEECH : FAILED
       return
     }
     const { words, analyzedStartMs = 0, analyzedEndMs = comp.durationMs } = answer

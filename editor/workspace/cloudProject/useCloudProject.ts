@@ -134,9 +134,7 @@ export function useCloudProject(editor: EditorContext) {
   async function uploadOneToCloud({ orgFileId }: ShelfItem): Promise<void> {
     const candidate = localUploads.value.find(known => known.orgFileId === orgFileId)
     if (!candidate || candidate.missing) return
-    const isStillOpen = editor.projectMark()
     const { items, verdict } = await weigh([candidate])
-    if (!isStillOpen()) return
     if (verdict.fits) return requestCloudUpload(items)
     dialog.value = { isOpen: true, variant: 'notice', items, verdict, isMeasuring: false, isSingle: true }
   }
@@ -151,9 +149,7 @@ export function useCloudProject(editor: EditorContext) {
       ({ orgFileId, missing }) => ids.has(orgFileId) && !missing && !known.has(orgFileId),
     )
     if (joined.length === 0) return
-    const isStillOpen = editor.projectMark()
     const { items, verdict } = await weigh(joined)
-    if (!isStillOpen()) return
     if (verdict.fits) return requestCloudUpload(items)
     const { taken, left, roomBytes } = smallestFirst(items, verdict.remainingBytes ?? 0)
     if (taken.length > 0) requestCloudUpload(taken)
@@ -171,9 +167,8 @@ export function useCloudProject(editor: EditorContext) {
     const ids = localIds.value ? localIds.value.split('\n') : []
     const joined = new Set(ids.filter(id => !seen.has(id)))
     seen = new Set(ids)
-    const isStillOpen = editor.projectMark()
     await measure(localUploads.value) // for the header too, which tells how much lies here only
-    if (isStillOpen()) await syncLocalFilesToCloud(joined)
+    await syncLocalFilesToCloud(joined)
   }
   let notBefore = 0
   watch([localIds, () => props.modelValue], ([, isOpen], [, wasOpen]) => {

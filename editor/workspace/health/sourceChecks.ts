@@ -32,10 +32,9 @@ const PROBED_AT_ONCE = 2
 
 /** Looks for every source of this device, and marks those that are gone. */
 export async function probeLocalSources(editor: EditorContext): Promise<void> {
-  const isStillOpen = editor.projectMark()
   const probe = async (source: LocalSource) => ({ source, isThere: await isReachable(source.url) })
   for await (const { source, isThere } of inOrder(localSources(editor), probe, PROBED_AT_ONCE)) {
-    if (!isStillOpen()) return
+    if (!editor.props.modelValue) return // what is left to ask would only be in the way of the next project
     if (isThere) restore(editor, source)
     else if (!(await relinkAnimationClip(editor, source.id))) markMissing(editor, source)
   }

@@ -5,14 +5,16 @@ import { AI_VIDEO_MS, VOICE_BLOCK_MS } from '../../model/store/newClips'
 import { clockLabel } from '../../model/time'
 import type { EditorClip, EditorTrack, ShelfItem } from '../../model/types'
 import type { RecordedMedia } from '../../media-tools/recording/recordedMedia'
-import { recoverTakes } from '../../media-tools/recording/unfinishedTakes'
 import type { LibraryDragData } from '../../panels/library/libraryItems'
 import type { MusicTrack } from '../../services/contentApi'
+import { recoverTakes } from '../../services/project/unfinishedTakes'
+import { useEditorSession } from '../../services/project/useEditorSession'
 import type { EditorContext } from '../editorContext'
+import type { ToastTone } from '../editorToast'
 import { mediaOf } from '../mediaShelf'
 import type { Notices } from '../notices/useNotices'
 import { fillOpenSlot } from '../templates/fillOpenSlot'
-import { probedLengthMs } from './acceptedFiles'
+import { findMedia } from './foundMedia'
 import { keepFile, keepTake } from './keepingFiles'
 import type { useMediaImport } from './useMediaImport'
 import {
@@ -25,28 +27,29 @@ import {
 
 /** Puts what the library, the stage and the recorder offer into the project. */
 export function useMediaAdding(
-  { comp, playback, shelf, showToast, props, projectMark }: EditorContext,
+  { comp, playback, shelf, showToast, props }: EditorContext,
   notices: Notices,
   { pageUrlOf, whilePending }: Pick<ReturnType<typeof useMediaImport>, 'pageUrlOf' | 'whilePending'>,
 ) {
   const isTakeUploading = ref(false)
 
   async function addRecordedMedia(take: RecordedMedia): Promise<void> {
-    const { kind, settle } = take
+    const { kind, settle, endedBecause } = take
     const isVoice = kind === 'audio'
-    const isStillOpen = projectMark()
     isTakeUploading.value = true
     const { media, isSafe, uploadFailed } = await keepRecorded(take).finally(
       () => (isTakeUploading.value = false),
     )
-    if (!isStillOpen()) return settle(false)
+    settle(media) // it finds its project also when that was closed meanwhile
     shelf.add(media)
     placeAtPlayhead(comp, media, kind, playback.playheadMs.value)
-    settle(true)
+    // The dialog, which tells it too, has closed by now.
+    const tell = (text: string, tone?: ToastTone) =>
+      endedBecause ? showToast(`${endedBecause} ${text}`, 'warning') : showToast(text, tone)
     if (!uploadFailed) {
-      showToast(isVoice ? '🎙️ Voiceover added to your timeline' : '🎬 Recording added to your timeline')
-    } else if (isSafe) showToast('Recording kept safe on this device — the upload will retry', 'info')
-    else showToast('Recording added — but the upload failed, so export may skip it', 'warning')
+      tell(isVoice ? '🎙️ Voiceover added to your timeline' : '🎬 Recording added to your timeline')
+    } else if (isSafe) tell('Recording kept safe on this device — the upload will retry', 'info')
+    else tell('Recording added — but the upload failed, so export may skip it', 'warning')
   }
 
   function keepRecorded({ bytes, objectUrl, filename: name, mimeType, ...take }: RecordedMedia) {
@@ -64,23 +67,21 @@ export function useMediaAdding(
         })
   }
 
-  /** Recordings that a crash or a closed project cut off come back among the media. */
+  /** Recordings that were cut off come back among the media. */
   async function recoverRecordings(): Promise<void> {
-    const isStillOpen = projectMark()
-    await recoverTakes(props.orgId ?? '', async ({ kept, mimeType, ...take }) => {
+    const project = useEditorSession().vaultKey()
+    const recovered = await recoverTakes(project, props.orgId ?? '', async ({ kept, mimeType, ...take }) => {
       const { name, url } = kept.file
-      const durationMs = kept.durationMs ?? (await probedLengthMs(url, mimeType))
+      const durationMs = kept.durationMs ?? (await findMedia(url, mimeType)).durationMs
       const extra = { durationMs, ...takeLook(take) }
-      const { media } = await keepTake(props, notices, { kept, name, mimeType, extra })
-      if (!isStillOpen()) return false
-      shelf.add(media)
-      showToast('A recording that was cut off is back — find it in your media', 'info')
-      return true
+      return (await keepTake(props, notices, { kept, name, mimeType, extra })).media
     })
+    const missing = recovered.filter(({ orgFileId }) => !shelf.holds(orgFileId))
+    missing.forEach(shelf.add)
+    if (missing.length > 0) showToast('A recording that was cut off is back — find it in your media', 'info')
   }
 
   async function addCapturedFrame({ blob, atMs }: { blob: Blob; atMs: number }): Promise<void> {
-    const isStillOpen = projectMark()
     const time = clockLabel(atMs)
     const keeping = keepFile(props, notices, {
       bytes: blob,
@@ -91,7 +92,6 @@ export function useMediaAdding(
       extra: { label: `Frame ${time}` },
     })
     const { media, isSafe, uploadFailed } = await whilePending(`Frame ${time}`, keeping)
-    if (!isStillOpen()) return
     shelf.add(media)
     if (uploadFailed && !isSafe) {
       showToast('Frame saved — the upload failed, so export may skip it', 'warning')
@@ -142,10 +142,8 @@ export function useMediaAdding(
   }
 
   async function placeMusic(track: MusicTrack, atMs: number, target: EditorTrack | null): Promise<void> {
-    const isStillOpen = projectMark()
     const { trackId, name, durationSeconds = 0 } = track
     const srcUrl = (await props.resolveTrackUrl?.(trackId).catch(() => null)) ?? ''
-    if (!isStillOpen()) return
     const durationMs = durationSeconds * 1000
     const media = { orgFileId: `music:${trackId}`, srcUrl, mimeType: 'audio/mpeg', durationMs, label: name }
     comp.asOneStep(() => {

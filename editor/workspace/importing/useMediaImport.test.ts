@@ -7,7 +7,7 @@ import { useMediaImport } from './useMediaImport'
 
 vi.mock('../../render/capture/probeMediaMetadata', () => ({
   probeMediaMetadata: (url: string) =>
-    Promise.resolve(/drone|broken/.test(url) ? null : { durationMs: 3000 }),
+    Promise.resolve(/drone|broken|voice/.test(url) ? null : { durationMs: 3000 }),
 }))
 
 const file = (name: string, type = '') => new File(['bytes'], name, { type })
@@ -30,7 +30,16 @@ function open(props: EditorProps = {}, stash?: 'works' | 'full') {
               },
         ),
       ),
-    lookIntoMedia: url => Promise.resolve(url.includes('drone') ? { durationMs: 5000, frames: [] } : null),
+    lookIntoMedia: url =>
+      Promise.resolve(
+        /drone|voice|talk/.test(url)
+          ? {
+              durationMs: 5000,
+              picture: url.includes('drone') ? { width: 64, height: 48 } : null,
+              frames: [],
+            }
+          : null,
+      ),
     stashMedia: ({ name, mimeType }) => {
       if (stash === 'full') return Promise.resolve({ ok: false, reason: 'disk-full', freeBytes: 10 })
       const kept = { id: 'stash', name, mimeType, sizeBytes: 5, url: 'tovu-local://stash' }
@@ -117,6 +126,29 @@ test('files that nothing can read are named, however they come; foreign formats 
     '1 added to your media · 2 couldn’t be read (empty.mp4, broken.mp4)',
     'Nothing could be added — empty.mp4, broken.mp4',
   ])
+})
+
+test('what has no picture is a sound, whatever its file is called', async () => {
+  const { comp, addPickedFiles, shelved } = open()
+  await addPickedFiles(
+    [
+      ['voice.amr', 'application/octet-stream'],
+      ['talk.mp4', 'video/mp4'],
+      ['drone.mts', 'application/octet-stream'],
+    ].map(([name = '', mimeType]) => ({
+      id: `local:${name}`,
+      name,
+      sizeBytes: 5,
+      mimeType,
+      streamUrl: `tovu-local://${name}`,
+    })),
+  )
+  expect(shelved().map(({ mimeType, durationMs }) => [mimeType, durationMs])).toEqual([
+    ['audio/mpeg', 5000],
+    ['audio/mp4', 3000],
+    ['application/octet-stream', 5000],
+  ])
+  expect(comp.composition.clips).toEqual([])
 })
 
 test('a captured frame is kept and uploaded; a failed upload of a kept one is no loss', async () => {

@@ -7,11 +7,13 @@ import type { PendingMediaEntry } from '../../panels/library/libraryItems'
 import { useEditorMedia } from '../../services/editorMedia'
 import { currentEditorShell } from '../../services/editorShell'
 import { isHeicMime } from '../../services/fileKinds'
+import { canLookIntoMedia } from '../../services/mediaLook'
 import type { EditorContext } from '../editorContext'
 import { inOrder } from '../inOrder'
 import { mediaOf } from '../mediaShelf'
 import type { Notices } from '../notices/useNotices'
-import { foreignLengthMs, isAcceptedFile, isStillFile, probedLengthMs } from './acceptedFiles'
+import { isAcceptedFile, isStillFile } from './acceptedFiles'
+import { findMedia, mediaOfDeviceFile } from './foundMedia'
 import { keepFile } from './keepingFiles'
 import { placeInRow } from './placing'
 
@@ -38,15 +40,14 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
 
   /**
    * Prepares several files at a time and takes them in their order, so that they line up. Each shows until it is
-   * done. Answers false when the project was closed meanwhile.
+   * done.
    */
   async function eachPending<Item extends PendingMediaEntry, Ready>(
     entries: readonly Item[],
     atOnce: number,
     prepare: (entry: Item) => Promise<Ready>,
     take: (ready: Ready) => void,
-  ): Promise<boolean> {
-    const isStillOpen = editor.projectMark()
+  ): Promise<void> {
     const finish = (done: readonly PendingMediaEntry[]) => {
       const keys = new Set(done.map(({ key }) => key))
       pendingMedia.value = pendingMedia.value.filter(({ key }) => !keys.has(key))
@@ -55,11 +56,9 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     try {
       const waiting = [...entries]
       for await (const ready of inOrder(entries, prepare, atOnce)) {
-        if (!isStillOpen()) return false
         take(ready)
         finish(waiting.splice(0, 1))
       }
-      return true
     } finally {
       finish(entries)
     }
@@ -84,11 +83,14 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
       key: `drop:${now}:${index}:${file.name}`,
     }))
     const atOnce = entries.every(({ grant }) => grant) ? PROBED_AT_ONCE : 1
-    const isDone = await eachPending(
+    await eachPending(
       entries,
       atOnce,
       async ({ file, grant, name }) => {
-        const found = await (grant ? mediaOfGrant(grant, file) : mediaOfBytes(file)).catch(() => null)
+        const finding = grant
+          ? mediaOfDeviceFile(grant, file.type).then(media => ({ media, isOnlyHere: false }))
+          : mediaOfBytes(file)
+        const found = await finding.catch(() => null)
         return found ?? name
       },
       found => {
@@ -98,7 +100,6 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
         shelf.add(found.media)
       },
     )
-    if (!isDone) return
     if (target) comp.asOneStep(() => placeInRow(comp, added, target))
 
     tellAdded(added.length, unreadable, target ? 'your timeline' : 'your media')
@@ -119,25 +120,12 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     showToast(text, 'warning')
   }
 
-  /** Footage that is used where it lies. */
-  async function mediaOfGrant(grant: LocalMediaFile, file: File) {
-    if (grant.sizeBytes === 0) throw new Error('empty')
-    const mimeType = grant.mimeType || file.type
-    const isStill = isImageMime(mimeType) || isImageMime(file.type)
-    const media: MediaItem = {
-      orgFileId: `local:${grant.id}`,
-      srcUrl: grant.url,
-      mimeType,
-      label: grant.name,
-      ...(!isStill && { durationMs: await probedLengthMs(grant.url, mimeType) }),
-    }
-    return { media, isOnlyHere: false }
-  }
-
   async function mediaOfBytes(file: File) {
-    const { name, type: mimeType } = file
+    const { name } = file
     const url = pageUrlOf(file)
-    const extra = isStillFile(file) ? {} : { durationMs: await probedLengthMs(url, mimeType) }
+    const { mimeType, ...extra } = isStillFile(file)
+      ? { mimeType: file.type }
+      : await findMedia(url, file.type)
     const kept = await keepFile(props, notices, {
       bytes: file,
       name,
@@ -163,7 +151,7 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
       key: `${file.id || 'pick'}:${index}:${now}`,
     }))
     const unreadable: string[] = []
-    const isDone = await eachPending(
+    await eachPending(
       entries,
       PROBED_AT_ONCE,
       async ({ file, name }) => (await mediaOfPicked(file).catch(() => null)) ?? name,
@@ -172,17 +160,16 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
         else shelf.add(found)
       },
     )
-    if (isDone) tellAdded(files.length - unreadable.length, unreadable, 'your media')
+    tellAdded(files.length - unreadable.length, unreadable, 'your media')
   }
 
   async function mediaOfPicked(file: PickedFile): Promise<MediaItem | null> {
     const { id: orgFileId, streamUrl: srcUrl, mimeType = '', name: label } = file
     if (file.sizeBytes === 0) return null
-    const media = props.resolvePickedFile
-      ? await props.resolvePickedFile(file)
-      : mediaOf({ orgFileId, srcUrl, mimeType, label })
-    if (!media || media.durationMs || isImageMime(mimeType)) return media
-    return { ...media, durationMs: await foreignLengthMs(srcUrl) }
+    const media = mediaOf({ orgFileId, srcUrl, mimeType, label })
+    if (canLookIntoMedia(srcUrl))
+      return isImageMime(mimeType) ? media : { ...media, ...(await findMedia(srcUrl, mimeType)) }
+    return props.resolvePickedFile ? props.resolvePickedFile(file) : media
   }
 
   /** Shows a file among the media from now on, though it is still being kept. */

@@ -1,6 +1,6 @@
 import { isAiVisualBlock, isAiVoiceBlock } from '../../model/clipKinds'
 import { isNeutralGrade } from '../../model/look/grade'
-import { isImageMime, isWorkspaceFile } from '../../model/media'
+import { isImageMime, isWorkspaceFile, mediaIcon } from '../../model/media'
 import { isFlatEq } from '../../model/sound/eq'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
@@ -95,5 +95,5 @@ export function clipIcon(clip: EditorClip, { onAudio }: ClipFacts): string {
   if (clip.sourceType === 'text') return 'mdi-format-text'
   if (clip.sourceType === 'shape') return 'mdi-shape-outline'
   if (clip.animate) return 'mdi-auto-fix'
-  return onAudio ? 'mdi-music-note' : 'mdi-filmstrip'
+  return onAudio ? 'mdi-music-note' : mediaIcon(clip.mimeType)
 }

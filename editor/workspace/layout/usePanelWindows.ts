@@ -1,5 +1,6 @@
 import { nextTick, shallowReactive } from 'vue'
 import { currentEditorShell } from '../../services/editorShell'
+import { keepFocusPlace } from '../../services/focusPlace'
 import { copyPageStyles, mirrorPageStyles } from '../../services/pageStyles'
 import { pictureInPicture } from '../../services/pictureInPicture'
 import { moveFrame } from './movedFrame'
@@ -93,6 +94,7 @@ export function usePanelWindows(state: LayoutState, { titleOf, onKeydown }: Opti
       if (detached.get(panel)?.view === view) reattachPanel(panel)
     })
     view.addEventListener('keydown', onKeydown)
+    keepFocusPlace(view.document)
     view.addEventListener('pointerdown', press => forwardOutsideClick(view, press), true)
     // What watches sizes works at the pace of the editor's window, which may have nothing to draw.
     view.addEventListener('resize', () => window.requestAnimationFrame(() => {}))

@@ -17,6 +17,9 @@ test('the edge frames of a film can be had, and none of what is no film', async 
   const clip = filmClip(await makeFootage({ seconds: 2, fps: 25 }))
   expect(await numberOf(await grabSeedFrame(clip, 'right'))).toBe(0)
   expect(await numberOf(await grabSeedFrame(clip, 'left'))).toBe(48)
+  const trimmed = { ...clip, inMs: 400, durationMs: 1000 }
+  expect(await numberOf(await grabSeedFrame(trimmed, 'right'))).toBe(10)
+  expect(await numberOf(await grabSeedFrame(trimmed, 'left'))).toBe(33)
   expect(await frameStats(clip, 1000)).not.toBeNull()
 
   const broken = filmClip('data:video/mp4,nothing')

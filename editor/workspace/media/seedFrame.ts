@@ -25,7 +25,7 @@ export async function grabSeedFrame(clip: EditorClip, side: 'left' | 'right'): P
 /** The end of a clip on the left, the start of one on the right; in the source. */
 function seedTimeMs(clip: EditorClip, side: 'left' | 'right'): number {
   const clipMs = side === 'right' ? 0 : clip.durationMs - FROM_END_MS / clipMeanSpeed(clip)
-  return Math.max(0, sourceTimeAt(clip, Math.max(0, clipMs)))
+  return clip.inMs + sourceTimeAt(clip, Math.max(0, clipMs))
 }
 
 async function pictureOf(url: string): Promise<Blob | null> {

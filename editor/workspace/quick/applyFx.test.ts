@@ -29,3 +29,13 @@ test('an effect begins at the playhead, or with the clip; what does not fit is r
     expect.stringMatching(/does not go on this layer/),
   ])
 })
+
+test('away from the playhead an exit stands at the end of its clip', () => {
+  const { editor, comp } = editorWith()
+  comp.init([video('a', 4000), video('b', 4000)])
+  comp.selectedClipId = comp.composition.clips[0]?.id ?? null
+  editor.playback.seek(6000)
+  applyFxFromBrowser(editor, { key: 'fade', params: { direction: 'out' } })
+  const [fade] = comp.selectedClip?.fx ?? []
+  expect((fade?.startMs ?? 0) + (fade?.durationMs ?? 0)).toBe(4000)
+})

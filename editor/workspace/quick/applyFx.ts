@@ -24,8 +24,10 @@ export function applyFxFromBrowser(editor: Editor, { key, params }: FxApplyReque
   const clip = comp.selectedClip
   if (!clip) return showToast('Select a clip first', 'warning')
   const playheadMs = playback.playheadMs.value
-  const isInside = covers(clip, playheadMs)
-  const span = comp.addFx(clip.id, key, { atMs: isInside ? playheadMs - clip.startMs : 0, params })
+  const isExit = entry.mode === 'ramp' && fxDirection({ params: fxParams(entry, params) }) === 'out'
+  const edgeMs = isExit ? clip.durationMs : 0
+  const atMs = covers(clip, playheadMs) ? playheadMs - clip.startMs : edgeMs
+  const span = comp.addFx(clip.id, key, { atMs, params })
   if (!span) return showToast(`${entry.title} does not go on this layer`, 'warning')
   showToast(`${entry.title} added at ${lengthLabel(clip.startMs + span.startMs)}`)
   if (entry.mode === 'ramp' && fxDirection(span) === 'in')

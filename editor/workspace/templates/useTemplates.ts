@@ -48,21 +48,19 @@ export function useTemplates(editor: EditorContext) {
   }
 
   /** The project began with a template since it was opened; with nothing to undo, it is still just that. */
-  let isAsApplied = () => false
+  let isAsApplied = false
 
   async function applyChosenTemplate({ template, fills, textFills }: TemplateUseRequest): Promise<void> {
     if (!props.templatesApi || gallery.value.isBusy) return
     gallery.value.isBusy = true
     gallery.value.error = ''
-    const isStillOpen = editor.projectMark()
-    const isUntouched = isAsApplied() && !comp.canUndo
+    const isUntouched = isAsApplied && !comp.canUndo
     try {
       const filled = await props.templatesApi.use(template.id, fillsOf(fills, textFills), isUntouched)
-      if (!isStillOpen()) return
       if (!filled) return failApplying()
       comp.loadComposition(filled.composition, filled.mediaUrls)
       shelf.set(shelfOfLoaded(comp))
-      isAsApplied = isStillOpen
+      isAsApplied = true
       gallery.value.isOpen = false
       playback.seek(0)
       emit('save-now')
@@ -107,11 +105,9 @@ export function useTemplates(editor: EditorContext) {
   async function fillSlot([file]: PickedFile[], setFill: SetFill | undefined): Promise<void> {
     const slot = pendingSlot.value
     if (!file || !slot) return
-    const isStillOpen = editor.projectMark()
     isLoadingPick.value = true
     const media = await mediaOfPicked(file).catch(() => null)
     isLoadingPick.value = false
-    if (!isStillOpen()) return
     if (!media) return showToast('Couldn’t load that file', 'warning')
     const refusal =
       'gallery' in slot ? fillInGallery(slot.gallery, media, setFill) : fillClip(slot.clipId, media)

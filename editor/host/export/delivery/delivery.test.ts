@@ -1,10 +1,10 @@
 // @vitest-environment node
 import { expect, test } from 'vitest'
 import { installEditorShell } from '../../../services/editorShell'
-import { useEditorSession } from '../../../services/project/useEditorSession'
 import { startApiServer, type SeenRequest, type TestAnswer } from '../../../services/testing/apiServer'
 import { initialDestinations, type ExportDestinations } from '../exportDestinations'
-import type { RenderedVideo } from '../renderState'
+import { deliveryOutcome } from '../exportResult'
+import type { FilmHome, RenderedVideo } from '../renderState'
 import { deliver } from './deliver'
 import type { DeliveryOrder } from './order'
 import { replacePostVideo } from './replacePostVideo'
@@ -20,7 +20,6 @@ const inCloud: RenderedVideo = {
   fileId: 'render',
   cloudVariants: [{ aspectKey: '9:16', orgFileId: 'tall' }],
   missingVariants: [],
-  renderedPayloadJson: null,
   isDelivered: false,
   savedRenderId: null,
   madeAtMs: 1,
@@ -53,12 +52,16 @@ async function withCloud(answers: Record<string, TestAnswer>) {
   })
   installEditorShell({ platform: 'desktop', connection: { apiBase, orgId: 'org' }, capabilities: {} })
   const bodies = (end: string) => requests.filter(({ path }) => path.endsWith(end)).map(bodyOf)
-  const order = (rendered: RenderedVideo, patch: Partial<ExportDestinations>): DeliveryOrder => ({
+  const order = (
+    rendered: RenderedVideo,
+    patch: Partial<ExportDestinations>,
+    home: Partial<FilmHome> = {},
+  ): DeliveryOrder => ({
     rendered: { ...rendered },
     destinations: { ...initialDestinations({ target: rendered.where }), ...patch },
     defaultFileName: 'Trip',
     orgId: 'org',
-    session: useEditorSession(),
+    home: { fileTarget: null, defaultFolderId: null, defaultScopeType: null, defaultScopeId: null, ...home },
     onStage: () => undefined,
   })
   return { bodies, order, requests }
@@ -90,6 +93,7 @@ test('a render of this device is uploaded once, with its versions, and posted fr
     {
       orgFileId: 'uploaded',
       destinations: [{ socialAccountId: 'a', title: 'Trip', description: '', tags: ['sea', 'sun'] }],
+      requestId: expect.any(String),
     },
   ])
 })
@@ -114,17 +118,15 @@ test.each([
   { readonly: false, mode: 'replace', targetOrgFileId: 'source', folderId: null },
   { readonly: true, mode: 'new', targetOrgFileId: null, folderId: 'folder' },
 ])('a cloud render and a source file with readonly $readonly: $mode', async ({ readonly, ...expected }) => {
-  const session = useEditorSession()
-  session.fileTarget.value = { orgFileId: 'source', fileName: 'Source.mp4', readonly }
-  session.defaultFolderId.value = 'folder'
+  const fileTarget = { orgFileId: 'source', fileName: 'Source.mp4', readonly }
   const saved = {
     orgFileId: 'saved',
     fileName: 'Trip.mp4',
     variantFiles: [{ orgFileId: 't', fileName: 'T.mp4' }],
   }
   const { order, bodies } = await withCloud({ 'POST video-editor/export/files': { body: { data: saved } } })
-  const { file } = initialDestinations({ target: 'cloud', sourceFile: session.fileTarget.value })
-  const rows = await deliver(order(inCloud, { file }))
+  const { file } = initialDestinations({ target: 'cloud', sourceFile: fileTarget })
+  const rows = await deliver(order(inCloud, { file }, { fileTarget, defaultFolderId: 'folder' }))
   expect(lines(rows)).toEqual([
     expected.mode === 'replace' ? '✓ Replaced “Trip.mp4”' : '✓ Saved “Trip.mp4” to your files',
     '✓ Saved “T.mp4”',
@@ -132,7 +134,6 @@ test.each([
   expect(bodies('export/files')).toMatchObject([
     { ...expected, variants: [{ orgFileId: 'tall', suffix: '9x16' }] },
   ])
-  session.fileTarget.value = null
 })
 
 test('each place fails on its own line, and the others are still tried', async () => {
@@ -149,6 +150,18 @@ test('each place fails on its own line, and the others are still tried', async (
     '✗ Tovu Files: That folder is gone.',
     '✗ Ada: Too long.',
   ])
+})
+
+test('an account of which the cloud says nothing is not done', async () => {
+  const { order } = await withCloud({
+    'POST video-editor/export/publish': { body: [{ socialAccountId: 'a', ok: true, displayName: 'Ada' }] },
+    'GET video-editor/destinations': { body: [{ id: 'b', platform: 'x', name: 'Ben' }] },
+  })
+  const socials = ['a', 'b'].map(accountId => ({ accountId, ...post }))
+  const { file } = initialDestinations({ target: 'local' })
+  const rows = await deliver(order(inCloud, { ...noDevice, file, socials }))
+  expect(lines(rows)).toEqual(['✓ Published to Ada', expect.stringMatching(/^✗ Ben: .*may be out already/)])
+  expect(deliveryOutcome(rows)).toBe('partly')
 })
 
 test('the video of a post is replaced by one that the cloud has, or not at all', async () => {

@@ -36,18 +36,18 @@ export async function fileRender(order: DeliveryOrder, report: Report): Promise<
 }
 
 function requestFor(order: DeliveryOrder, renderedOrgFileId: string): FileExport {
-  const { rendered, destinations, session } = order
+  const { rendered, destinations, home } = order
   const { file } = destinations
-  const target = session.fileTarget.value
+  const target = home.fileTarget
   const isReplacing = file.mode === 'replace' && canReplace(target, rendered.where)
   return {
     renderedOrgFileId,
     mode: isReplacing ? 'replace' : 'new',
     targetOrgFileId: isReplacing ? (target?.orgFileId ?? null) : null,
     fileName: workspaceFileName(order),
-    folderId: isReplacing ? null : (file.folderId ?? session.defaultFolderId.value),
-    scopeType: isReplacing ? null : (file.scopeType ?? session.defaultScopeType.value),
-    scopeId: isReplacing ? null : (file.scopeId ?? session.defaultScopeId.value),
+    folderId: isReplacing ? null : (file.folderId ?? home.defaultFolderId),
+    scopeType: isReplacing ? null : (file.scopeType ?? home.defaultScopeType),
+    scopeId: isReplacing ? null : (file.scopeId ?? home.defaultScopeId),
     variants: rendered.cloudVariants.map(({ orgFileId, aspectKey }) => ({
       orgFileId,
       suffix: aspectSuffix(aspectKey),

@@ -1,5 +1,5 @@
+import { postVideo } from '../../../services/postVideo'
 import { scrubErrorMessage } from '../../../services/scrubErrorMessage'
-import { VideoEditorApi } from '../../../services/videoEditorApi'
 import type { PublishDestination, PublishRequest } from '../../../services/videoEditorRecords'
 import type { PostCover, SocialChoice } from '../exportDestinations'
 import type { DeliveryOrder } from './order'
@@ -18,7 +18,7 @@ export async function publishRender(
     return report.add({ key: 'social', ok: false, label: LABEL, error })
   }
   onStage(socials.length === 1 ? 'Publishing…' : `Publishing to ${socials.length} destinations…`)
-  const { data, error } = await VideoEditorApi.publish(orgId, {
+  const { data, error } = await postVideo(orgId, {
     orgFileId: rendered.fileId,
     destinations: socials.map(postOf),
     cover: coverOf(destinations.cover),

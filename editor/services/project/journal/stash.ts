@@ -3,6 +3,7 @@ import type { MediaItem } from '../../../model/types'
 import { currentEditorShell } from '../../editorShell'
 import { playableUrl } from '../../mediaAddress'
 import { wasFirstPage } from '../pageLocks'
+import { isUnfinishedTake } from '../unfinishedTakes'
 import { addEntry, journalEntries, type UploadJournalEntry } from './uploadJournal'
 
 type StashedMedia =
@@ -89,7 +90,8 @@ export function fileOf(entry: UploadJournalEntry, bytes: Blob): File {
 export async function adoptOrphanStash(orgId?: string | null): Promise<number> {
   const files = await stashList()
   const known = new Set(journalEntries().map(entry => entry.relPath))
-  const orphans = files.filter(file => !known.has(file.relPath))
+  const isTake = (relPath: string) => isUnfinishedTake(relPath.split('/')[0] ?? '')
+  const orphans = files.filter(({ relPath }) => !known.has(relPath) && !isTake(relPath))
   for (const { relPath, bytes, mtimeMs } of orphans) {
     const slash = relPath.indexOf('/')
     addEntry({

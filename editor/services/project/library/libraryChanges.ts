@@ -4,6 +4,7 @@ import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { VideoEditorApi } from '../../videoEditorApi'
 import { projectExtensionOf } from '../projectFiles'
+import { forgetVaultCopy } from '../projectVault'
 import { copyFolder, copyProject } from './copyItems'
 import { downloadProject } from './downloadProject'
 import { freeCopyName, freeFolderName } from './itemNames'
@@ -52,10 +53,12 @@ export class LibraryChanges {
     if (!orgId || entries.length === 0) return null
     return this.change([], async () => {
       this.state.selection.value = new Set()
-      const loose = entries
+      for (const { id, isDraft } of entries) if (isDraft) await forgetVaultCopy(id)
+      const inCloud = entries.filter(isInCloud)
+      const loose = inCloud
         .filter(entry => entry.kind === 'project' && !entry.bundleId)
         .map(entry => entry.id)
-      const requests = entries
+      const requests = inCloud
         .filter(entry => entry.kind === 'folder' || entry.bundleId)
         .map(entry => () => {
           if (entry.kind === 'folder') return FilesApi.deleteFolder(orgId, entry.id)
@@ -72,8 +75,8 @@ export class LibraryChanges {
 
   fillClipboard(mode: 'copy' | 'cut', entries: LibraryEntry[]): void {
     const fromFolderId = this.state.currentFolderId.value
-    if (entries.length && fromFolderId)
-      this.state.clipboard.value = { mode, entries: [...entries], fromFolderId }
+    const held = entries.filter(isInCloud)
+    if (held.length && fromFolderId) this.state.clipboard.value = { mode, entries: held, fromFolderId }
   }
 
   async paste(name = ''): Promise<Failure> {
@@ -96,7 +99,7 @@ export class LibraryChanges {
     if (!orgId || entries.length === 0) return null
     return this.change([folderId], () => {
       this.state.selection.value = new Set()
-      return moveEntries(orgId, entries, folderId)
+      return moveEntries(orgId, entries.filter(isInCloud), folderId)
     })
   }
 
@@ -148,6 +151,9 @@ export class LibraryChanges {
     }
   }
 }
+
+/** A draft can be opened and deleted; for the rest it has to reach the cloud first. */
+const isInCloud = ({ isDraft }: LibraryEntry) => !isDraft
 
 async function moveEntries(orgId: string, entries: LibraryEntry[], folderId: string): Promise<Failure> {
   const fileIds = entries.filter(entry => entry.kind === 'project').map(entry => entry.id)

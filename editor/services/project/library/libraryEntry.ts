@@ -1,4 +1,5 @@
-import { untitled } from '../sessionState'
+import type { UncleanProject } from '../../../../bridge/durability'
+import { untitled } from '../openProject'
 import type { OrgFile, OrgFolder } from '../../filesApi'
 import { isProjectFile } from '../../fileKinds'
 import { projectNameOf } from '../projectFiles'
@@ -10,6 +11,8 @@ export interface LibraryEntry {
   id: string
   name: string
   updatedAt: number
+  /** The cloud doesn't have this project yet; `id` is its key on this device. */
+  isDraft?: true
   /** For a project that lies in a folder of its own, with its media. */
   bundleId?: string
   sizeBytes?: number
@@ -38,6 +41,17 @@ export function listingOf(folders: OrgFolder[], files: OrgFile[]): LibraryEntry[
     ...plain.map(folderEntry).sort((a, b) => a.name.localeCompare(b.name)),
     ...projects.sort((a, b) => b.updatedAt - a.updatedAt),
   ]
+}
+
+/** A project that this device keeps and the cloud has never had. */
+export function draftEntry({ projectKey, projectName, savedAtMs }: UncleanProject): LibraryEntry {
+  return {
+    kind: 'project',
+    id: projectKey,
+    isDraft: true,
+    name: projectName || untitled,
+    updatedAt: savedAtMs,
+  }
 }
 
 function folderEntry(folder: OrgFolder): LibraryEntry {

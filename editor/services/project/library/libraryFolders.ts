@@ -4,7 +4,8 @@ import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { isProjectFile } from '../../fileKinds'
 import { LibraryCache } from './libraryCache'
-import { libraryItemKey, listingOf, type FolderCrumb } from './libraryEntry'
+import { keptDrafts } from '../drafts'
+import { draftEntry, libraryItemKey, listingOf, type FolderCrumb, type LibraryEntry } from './libraryEntry'
 import { currentOrgId, type LibraryState } from './libraryState'
 
 export const VIDEO_PROJECTS_FOLDER = 'Video Projects'
@@ -17,6 +18,9 @@ export class LibraryFolders {
   private shownOrg: string | null = null
   private findingRoot: Promise<string | null> | null = null
   private looseProjectsMoved = false
+  /** Projects that only this device has, shown at the root. */
+  private drafts: LibraryEntry[] = []
+  private listed: readonly LibraryEntry[] = []
   /** What a listing last complained of; other messages are not its own to take away. */
   private complaint = ''
 
@@ -41,7 +45,9 @@ export class LibraryFolders {
     try {
       await this.ensureRoot()
       const folderId = state.currentFolderId.value
+      const findingDrafts = orgId && state.atRoot.value ? this.findDrafts(orgId, number) : undefined
       if (orgId && folderId && number === this.listing) await this.list(orgId, folderId, number)
+      await findingDrafts
     } catch (failure) {
       const reason = messageOf(failure)
       if (number === this.listing) this.complain(`Could not load your projects — ${reason}`)
@@ -82,7 +88,7 @@ export class LibraryFolders {
   private async list(orgId: string, folderId: string, number: number, isRetry = false): Promise<void> {
     const { state, cache } = this
     const remembered = cache.listing(orgId, folderId)
-    state.entries.value = remembered ?? []
+    this.show(remembered ?? [])
     state.loading.value = !remembered
     state.stale.value = remembered !== null
     const [folders, files] = await Promise.all([
@@ -98,8 +104,8 @@ export class LibraryFolders {
     } else {
       const entries = listingOf(dataOf(folders).folders, dataOf(files).files)
       cache.remember(orgId, folderId, entries)
-      state.entries.value = entries
-      const listed = new Set(entries.map(libraryItemKey))
+      this.show(entries)
+      const listed = new Set(state.entries.value.map(libraryItemKey))
       state.selection.value = new Set([...state.selection.value].filter(key => listed.has(key)))
     }
   }
@@ -110,8 +116,20 @@ export class LibraryFolders {
     const root = isRetry ? null : await this.ensureRoot()
     if (number !== this.listing) return
     if (root) return this.list(orgId, root, number, true)
-    this.state.entries.value = []
+    this.show([])
     if (isRetry) this.complain('This folder no longer exists — it may have been deleted in the portal.')
+  }
+
+  private async findDrafts(orgId: string, number: number): Promise<void> {
+    const drafts = (await keptDrafts(orgId)).map(draftEntry)
+    if (number !== this.listing || drafts.length + this.drafts.length === 0) return
+    this.drafts = drafts
+    this.show(this.listed)
+  }
+
+  private show(listed: readonly LibraryEntry[]): void {
+    this.listed = listed
+    this.state.entries.value = this.state.atRoot.value ? [...this.drafts, ...listed] : listed
   }
 
   private async findRoot(orgId: string): Promise<string | null> {
@@ -175,7 +193,7 @@ export class LibraryFolders {
     this.findingRoot = null
     this.looseProjectsMoved = false
     state.rootFolderId.value = state.clipboard.value = null
-    state.path.value = state.entries.value = []
+    state.path.value = state.entries.value = this.listed = this.drafts = []
     state.selection.value = new Set()
   }
 

@@ -1,4 +1,4 @@
-import { registerFolderFallback } from '../folderFallback'
+import { registerFolders } from '../folderFallback'
 import { useEditorSession } from '../useEditorSession'
 import { DroppedFiles } from './droppedFiles'
 import { LibraryChanges } from './libraryChanges'
@@ -22,7 +22,10 @@ function createLibrary() {
   const folders = new LibraryFolders(state)
   const changes = new LibraryChanges(state, folders)
   const dropped = new DroppedFiles(state, folders, useEditorSession())
-  registerFolderFallback(orgId => folders.rootFor(orgId))
+  registerFolders(
+    () => folders.ensureRoot(),
+    orgId => folders.rootFor(orgId),
+  )
   return {
     ...state,
     ensureRoot: () => folders.ensureRoot(),

@@ -1,0 +1,31 @@
+import { readFile } from 'node:fs/promises'
+import { documentHtml } from './documentHtml'
+import { tableRows } from './tableRows'
+import { workbookSheets } from './workbookSheets'
+
+const extensions = ['csv', 'tsv', 'docx', 'xlsx'] as const
+type Extension = (typeof extensions)[number]
+
+export interface PreviewTask {
+  path: string
+  extension: Extension
+}
+
+export type Preview =
+  | { kind: 'html'; html: string }
+  | { kind: 'sheets'; sheets: ReturnType<typeof workbookSheets> }
+  | { kind: 'table'; columns: string[]; rows: string[][]; truncated: boolean }
+
+const mostRows = 500
+
+export const isReadable = (extension: string): extension is Extension =>
+  extensions.some(known => known === extension)
+
+export async function readPreview({ path, extension }: PreviewTask): Promise<Preview> {
+  const bytes = await readFile(path)
+  if (extension === 'docx') return { kind: 'html', html: documentHtml(bytes) }
+  if (extension === 'xlsx') return { kind: 'sheets', sheets: workbookSheets(bytes, mostRows) }
+  const text = bytes.toString('utf8').replace(/^\uFEFF/, '')
+  const [columns = [], ...rows] = tableRows(text, extension === 'tsv' ? '\t' : ',', mostRows + 2)
+  return { kind: 'table', columns, rows: rows.slice(0, mostRows), truncated: rows.length > mostRows }
+}

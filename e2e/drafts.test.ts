@@ -1,0 +1,125 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startApp } from './app'
+import { cloudOf } from './cloud'
+import { newProject } from './project'
+import { signOut } from './signOut'
+
+const tile = (page: Page, name: string) => page.getByRole('option', { name, exact: true })
+const clips = (page: Page) => page.locator('[data-testid^="etl-clip-"]')
+const onlyHere = (page: Page) => page.getByText('Only on this device')
+
+/** A crash may take no edit older than this. */
+const onDeviceWithinMs = 400
+
+/** The page can't reach the cloud; the device itself goes on working. */
+const cutOff = (page: Page) => page.route(/\/api\/v1\//, route => route.abort())
+const reconnect = (page: Page) => page.unrouteAll()
+
+async function beginProject(page: Page, name: string) {
+  await newProject(page, name)
+  await page.getByTestId('elp-tab-text').click()
+  await page.getByText('Title', { exact: true }).first().click()
+  await clips(page).waitFor()
+  await page.getByText('Changes are saved on this device').waitFor()
+  await page.waitForTimeout(onDeviceWithinMs)
+}
+
+async function backHome(page: Page) {
+  await page.getByTestId('ave-close').click()
+  await tile(page, 'First').waitFor()
+}
+
+test('projects begun without a connection stay in sight, and reach the cloud by themselves', async () => {
+  const { page } = await startApp()
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await cutOff(page)
+  await beginProject(page, 'First')
+  await backHome(page)
+  await beginProject(page, 'Second')
+  await backHome(page)
+  await expect.poll(() => onlyHere(page).count()).toBe(2)
+  expect(await page.getByText('Create your first project').count()).toBe(0)
+
+  await reconnect(page)
+  await page.evaluate(() => window.dispatchEvent(new Event('online')))
+  await expect.poll(() => onlyHere(page).count(), { timeout: 40_000 }).toBe(0)
+  for (const name of ['First', 'Second']) {
+    await tile(page, name).dblclick()
+    await clips(page).waitFor()
+    await page.getByTestId('ave-close').click()
+    await tile(page, name).waitFor()
+  }
+})
+
+test.each(['a clean quit', 'a crash, a look and the way back home'])(
+  'a project begun without a connection is there after %s',
+  async how => {
+    const app = await startApp()
+    await app.page.setViewportSize({ width: 1280, height: 800 })
+    await cutOff(app.page)
+    await beginProject(app.page, 'First')
+    if (how === 'a clean quit') {
+      await backHome(app.page)
+      await app.quit()
+    } else await app.kill()
+    const { page } = await startApp({ dataDir: app.dataDir })
+    await tile(page, 'First').waitFor()
+    expect(await page.getByText('closed unexpectedly').count()).toBe(how === 'a clean quit' ? 0 : 1)
+    await tile(page, 'First').dblclick()
+    await clips(page).waitFor()
+    await page.getByTestId('ave-close').click()
+    await expect.poll(() => onlyHere(page).count(), { timeout: 40_000 }).toBe(0)
+    expect(await tile(page, 'First').count()).toBe(1)
+  },
+)
+
+test('what one person began stays out of sight of the next, and is there when they come back', async () => {
+  const app = await startApp()
+  const { page } = app
+  const cloud = cloudOf(app)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await page.getByText('Let’s make something').waitFor()
+  await page.route(/\/organizations\/[^/]+\/(video-editor|files|folders)/, route => route.abort())
+  await beginProject(page, 'First')
+  await backHome(page)
+  await signOut(page)
+  await reconnect(page)
+
+  const email = 'mira@example.com'
+  const password = 'Abcdefg1!'
+  await page.getByText('Create an account').click()
+  await page.getByLabel('First name').fill('Mira')
+  await page.getByLabel('Last name').fill('Lind')
+  await page.getByLabel('Email').fill(email)
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await page.getByLabel('Confirm password').fill(password)
+  await page.keyboard.press('Enter')
+  await page.getByText('Confirm your email').waitFor()
+  await page.keyboard.type(cloud.codeFor(email))
+  await page.getByText('Let’s make something').waitFor()
+  expect(await tile(page, 'First').count()).toBe(0)
+  expect(await page.getByText('Changes are saved on this device').count()).toBe(0)
+
+  await signOut(page)
+  await page.getByRole('button', { name: /^Continue as / }).click()
+  await tile(page, 'First').dblclick()
+  await clips(page).waitFor()
+})
+
+test('after an opening over a dead line was cancelled, the next project opens', async () => {
+  const { page } = await startApp()
+  for (const name of ['First', 'Second']) {
+    await newProject(page, name)
+    await page.getByText('Saved just now').waitFor()
+    await page.getByTestId('ave-close').click()
+    await tile(page, name).waitFor()
+  }
+  let isDead = true
+  await page.route(/\/open-project\//, route => (isDead ? undefined : route.continue()))
+  await tile(page, 'First').dblclick()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  isDead = false
+  await tile(page, 'Second').dblclick()
+  await page.getByTestId('ave-project-name').waitFor()
+})

@@ -1,0 +1,19 @@
+import type { RenderEvent } from '../../../bridge/localRender'
+import type { FilmExport } from './renderState'
+
+/** Writes into a film what the shell tells of its render. */
+export function hearRender(film: FilmExport, event: RenderEvent): void {
+  const { phase } = film
+  if (phase.is !== 'running') return
+  if (event.type === 'paused') {
+    const { code, detail, needBytes } = event
+    phase.pause = { code, detail, needBytes }
+  }
+  // Progress from just before a pause can arrive after it, so only this ends one.
+  if (event.type === 'resumed') phase.pause = null
+  if (event.type === 'progress') {
+    phase.progress = event.percent
+    phase.remainingMs = event.remainingMs
+    if (event.stage) phase.stage = event.stage
+  }
+}

@@ -1,0 +1,58 @@
+import type { UncleanProject } from '../../../bridge/durability'
+import { useEditorAuth } from '../accountSession'
+import { isDraftKey, workspaceOf } from './keptKeys'
+import { keptProjects, sendKeptProject } from './keptProjects'
+import { withLockOrSkip } from './pageLocks'
+
+/** Drafts are projects that the cloud has never had. Here they are found, and find their way there. */
+
+/** The files that drafts became in this page. */
+const files = new Map<string, string>()
+const sending = new Map<string, Promise<unknown>>()
+const lockOf = (draftKey: string) => `tovu-draft:${draftKey}`
+
+/** One whose workspace is gone belongs to any. */
+export async function keptDrafts(orgId: string): Promise<UncleanProject[]> {
+  const orgIds = [orgId, ...useEditorAuth().organizations.value.map(({ id }) => id)]
+  const isHere = (key: string) => isDraftKey(key) && (workspaceOf(key, orgIds) ?? orgId) === orgId
+  return (await keptProjects()).filter(({ projectKey }) => isHere(projectKey) && !files.has(projectKey))
+}
+
+export const noteFileOfDraft = (draftKey: string, fileId: string): void => void files.set(draftKey, fileId)
+
+/** The file that a draft became, or is about to become. */
+export async function fileOfDraft(draftKey: string): Promise<string | null> {
+  await sending.get(draftKey)
+  return files.get(draftKey) ?? null
+}
+
+/**
+ * Whoever edits a draft also saves it: nobody else opens or sends it before the answer is called. Null when it is
+ * taken already.
+ */
+export function takeDraft(draftKey: string): Promise<(() => void) | null> {
+  return new Promise(resolve => {
+    const isLeft = () => new Promise<void>(letGo => resolve(letGo))
+    void withLockOrSkip(lockOf(draftKey), isLeft).then(() => resolve(null))
+  })
+}
+
+/** Sends the drafts that nobody edits to that folder. Answers how many reached the cloud and how many did not. */
+export async function sendDrafts(
+  orgId: string,
+  findFolder: () => Promise<string | null>,
+): Promise<{ sent: number; left: number }> {
+  const drafts = await keptDrafts(orgId)
+  const folderId = drafts.length > 0 ? await findFolder() : null
+  let sent = 0
+  for (const draft of folderId ? drafts : []) {
+    const { projectKey } = draft
+    const work = withLockOrSkip(lockOf(projectKey), async () => {
+      const outcome = await sendKeptProject(orgId, draft, folderId)
+      if ('fileId' in outcome) noteFileOfDraft(projectKey, outcome.fileId)
+    })
+    sending.set(projectKey, work)
+    if (await fileOfDraft(projectKey)) sent++
+  }
+  return { sent, left: drafts.length - sent }
+}

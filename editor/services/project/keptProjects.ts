@@ -1,0 +1,66 @@
+import type { UncleanProject } from '../../../bridge/durability'
+import { currentEditorShell } from '../editorShell'
+import { VideoEditorApi } from '../videoEditorApi'
+import { createProject } from './cloudSave'
+import { forgetFirstSave } from './firstSaves'
+import { fileKey, isDraftKey, isMarkedFor, isOwnKey, projectOf } from './keptKeys'
+import { forgetVaultCopy, readVaultCopy } from './projectVault'
+import { documentOf } from './savedDocument'
+import { moveTakes } from './unfinishedTakes'
+
+/** What this device keeps of the signed-in person's projects. */
+export async function keptProjects(which: 'all' | 'left open' = 'all'): Promise<UncleanProject[]> {
+  const vault = currentEditorShell()?.projectVault
+  const kept = (await (which === 'all' ? vault?.kept() : vault?.unclean())?.catch(() => [])) ?? []
+  return kept.filter(({ projectKey }) => isOwnKey(projectKey))
+}
+
+/** Projects that the cloud had and lost, because it had to begin anew. */
+export async function projectsLostByCloud(orgId: string): Promise<UncleanProject[]> {
+  const projects = (await keptProjects()).filter(({ projectKey }) => !isDraftKey(projectKey))
+  if (projects.length === 0) return []
+  const asked = projects.map(({ projectKey, savedAtMs }) => {
+    return { id: projectOf(projectKey), savedAtMs: Math.round(savedAtMs) }
+  })
+  const { data } = await VideoEditorApi.missingProjects(orgId, asked)
+  return projects.filter(({ projectKey }) => data?.missing.includes(projectOf(projectKey)))
+}
+
+/** Gives a kept project a new file in that folder of the cloud, or tells why it stays on this device alone. */
+export async function sendKeptProject(
+  orgId: string,
+  { projectKey, projectName }: UncleanProject,
+  folderId: string | null,
+): Promise<{ fileId: string } | { error: string }> {
+  const copy = await readVaultCopy(projectKey)
+  if (!copy) return { error: 'This device holds no readable copy of it.' }
+  const { composition, mediaRefs } = copy.payload
+  const document = documentOf(() => ({ composition, mediaRefs }))
+  if (!document) return { error: 'This device’s copy of it is empty.' }
+  const outcome = await createProject(orgId, document, {
+    draftKey: projectKey,
+    body: {
+      projectName,
+      folderId,
+      visibility: 'org_only',
+      exportSettings: {},
+      source: null,
+      adoptFileIds: [],
+    },
+    fallbackFolder: async () => null,
+  })
+  if (!('saved' in outcome)) return { error: 'error' in outcome ? outcome.error : 'It changed meanwhile.' }
+  forgetFirstSave(projectKey)
+  await forgetVaultCopy(projectKey)
+  moveTakes(projectKey, fileKey(outcome.saved.fileId))
+  return { fileId: outcome.saved.fileId }
+}
+
+/** For an account that is deleted. What names nobody may be somebody else's, and stays. */
+export async function forgetKeptProjectsOf(person: string): Promise<void> {
+  const kept =
+    (await currentEditorShell()
+      ?.projectVault?.kept()
+      .catch(() => [])) ?? []
+  for (const { projectKey } of kept) if (isMarkedFor(projectKey, person)) await forgetVaultCopy(projectKey)
+}

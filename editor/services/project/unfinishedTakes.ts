@@ -1,0 +1,105 @@
+import type { KeptTake, TakeKind } from '../../../bridge/recording'
+import type { MediaItem } from '../../model/types'
+import { currentEditorShell } from '../editorShell'
+import { journalRealId } from './journal/uploadJournal'
+import { withLockOrSkip } from './pageLocks'
+import { StoredList } from './storedList'
+
+/** A recording that is on the disk, or on its way there, and that no saved copy of its project names yet. */
+interface UnfinishedTake {
+  takeId: string
+  orgId: string
+  /** The vault's key of the project that it was made in. */
+  project?: string
+  mimeType: string
+  kind: TakeKind
+  hasAudio: boolean
+  /** What it is among the project's media. */
+  media?: MediaItem
+}
+
+const stored = new StoredList(
+  'tovu-mallo-takes-v1',
+  (value: Partial<UnfinishedTake>): value is UnfinishedTake => typeof value.takeId === 'string',
+)
+const lockOf = (takeId: string) => `tovu-take:${takeId}`
+
+export const isUnfinishedTake = (takeId: string) => stored.read().some(take => take.takeId === takeId)
+
+/** Says what became of a take: the project's media, nothing that is wanted, or not known yet. */
+export type SettleTake = (became: MediaItem | 'unwanted' | 'unknown') => void
+
+export function rememberTake(take: UnfinishedTake): SettleTake {
+  stored.write([...stored.read(), take])
+  let letGo = () => {}
+  const settled = new Promise<void>(resolve => (letGo = resolve))
+  void withLockOrSkip(lockOf(take.takeId), () => settled)
+  return became => {
+    if (became === 'unwanted') forget(take.takeId)
+    else if (became !== 'unknown') change(take.takeId, { media: became })
+    letGo()
+  }
+}
+
+/** Of a window that never showed anything there is only sound. */
+export const asItCame = (mimeType: string, { kind }: KeptTake) => ({
+  kind,
+  mimeType: kind === 'audio' ? mimeType.replace(/^video/, 'audio') : mimeType,
+})
+
+function forget(takeId: string): void {
+  const takes = stored.read()
+  if (isUnfinishedTake(takeId)) stored.write(takes.filter(take => take.takeId !== takeId))
+}
+
+function change(takeId: string, fields: Partial<UnfinishedTake>): void {
+  stored.write(stored.read().map(take => (take.takeId === takeId ? { ...take, ...fields } : take)))
+}
+
+/** The project is known by another key from now on. */
+export function moveTakes(fromProject: string, toProject: string): void {
+  for (const { takeId, project } of stored.read())
+    if (project === fromProject) change(takeId, { project: toProject })
+}
+
+/** This was saved of the project. Takes that it names are safe. */
+export function forgetTakesNamedIn(project: string, saved: () => string): void {
+  const takes = stored.read().filter(take => take.project === project && take.media)
+  if (takes.length === 0) return
+  const text = saved()
+  for (const { takeId, media } of takes) {
+    const ids = [media?.orgFileId, journalRealId(takeId)]
+    if (ids.some(id => id && text.includes(id))) forget(takeId)
+  }
+}
+
+/**
+ * Brings back the project's recordings that were cut off: the page or the application died, it was closed over a
+ * recording, or the copy that had them gave way to another.
+ */
+export async function recoverTakes(
+  project: string,
+  orgId: string,
+  /** Makes media of a take. */
+  adopt: (take: UnfinishedTake & { kept: KeptTake }) => Promise<MediaItem>,
+): Promise<MediaItem[]> {
+  const finish = currentEditorShell()?.finishTake
+  const recovered: MediaItem[] = []
+  if (!finish) return recovered
+  const isOfProject = (take: UnfinishedTake) =>
+    take.project ? take.project === project : take.orgId === orgId
+  for (const take of stored.read().filter(isOfProject)) {
+    await withLockOrSkip(lockOf(take.takeId), async () => {
+      if (take.media) {
+        const orgFileId = journalRealId(take.takeId) ?? take.media.orgFileId
+        return recovered.push({ ...take.media, orgFileId })
+      }
+      const kept = await finish(take.takeId, take.kind)
+      if (!kept) return forget(take.takeId)
+      const media = await adopt({ ...take, ...asItCame(take.mimeType, kept), kept })
+      change(take.takeId, { project, media })
+      recovered.push(media)
+    })
+  }
+  return recovered
+}
