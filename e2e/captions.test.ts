@@ -5,7 +5,7 @@ import { unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
-import { exportVideo, newProject } from './project'
+import { exportedFilm, newProject } from './project'
 import { canListen, opening, speech } from './speech'
 
 const captionClips = (page: Page) => page.locator('[data-testid^="etl-clip-"]', { hasText: opening })
@@ -62,7 +62,10 @@ test.skipIf(!canListen)(
     await page.getByTestId('elp-record').click()
     await page.getByTestId('erd-mode-audio').click()
     await page.getByTestId('erd-record').click()
-    await page.getByTestId('erd-rec').filter({ hasText: 'REC 00:14' }).waitFor()
+    await page
+      .getByTestId('erd-rec')
+      .filter({ hasText: /REC 00:(1[4-9]|[2-5])/ })
+      .waitFor()
     await page.getByTestId('erd-stop').click()
     await expect.poll(() => page.getByTestId('erd').count()).toBe(0)
     await writeCaptions(page)
@@ -74,9 +77,7 @@ test.skipIf(!canListen)(
     await page.getByTestId('etd-apply').click()
     await page.getByText('shorter. Undo').waitFor()
 
-    await exportVideo(page)
-    await expect.poll(() => readdir(app.savedDir)).toHaveLength(1)
-    const film = join(app.savedDir, (await readdir(app.savedDir))[0] ?? '')
+    const film = await exportedFilm(app)
     const heard = reported(film, ['-af', 'silencedetect=noise=-42dB:d=1'], 'silence_end')
     const seen = reported(
       film,

@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises'
 import type { Page, Request, Response } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { sharedAccount } from './devices'
+import { keptValue } from './kept'
 import { clipsNamed, exportVideo, newProject } from './project'
 
 /** What the stage shows in the middle of its picture. */
@@ -100,7 +101,8 @@ test('an upload that a crash broke off goes on with what is missing at the next 
   await expect.poll(() => arrived.sort(), { timeout: 20_000 }).toEqual([1, 2])
   const isSave = (answer: Response) => /video-projects/.test(answer.url()) && answer.ok()
   await Promise.all([crashed.page.waitForResponse(isSave), crashed.page.keyboard.press('Control+s')])
-  await crashed.page.waitForTimeout(1000) // the device notes what was sent
+  const noted = async () => (await keptValue(crashed, 'tovu-upload-sessions-v1')).match(/"partNumber":\d/g)
+  await expect.poll(noted).toHaveLength(2)
   await crashed.kill()
 
   const { page } = await account.device({ dataDir: crashed.dataDir })

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
+import { keptProjects } from './kept'
 import { newProject } from './project'
 
 const clips = (page: Page) => page.locator('[data-testid^="etl-clip-"]')
@@ -94,7 +95,14 @@ test('an edit made just before quitting is there at the next start; after a cras
   await again.page.keyboard.press('Shift+ArrowRight')
   await again.page.keyboard.press('s')
   await expect.poll(() => clips(again.page).count()).toBe(2)
-  await again.page.waitForTimeout(1000) // on this device by then, but not yet in the cloud
+  const cutIn = await clips(again.page).evaluateAll(tiles =>
+    tiles.map(({ dataset }) => dataset.testid?.replace('etl-clip-', '') ?? ''),
+  )
+  const isKept = async () => {
+    const kept = await keptProjects(again)
+    return cutIn.every(id => kept.includes(id))
+  }
+  await expect.poll(isKept).toBe(true) // on this device, but not yet in the cloud
   await again.kill()
 
   const afterCrash = await startApp({ dataDir: app.dataDir })

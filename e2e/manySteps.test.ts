@@ -4,12 +4,10 @@ import { seededRandom } from '../editor/model/fx/random'
 import type { RunningApp } from './app'
 import { connectOverHttp, type Assistant } from './assistantClient'
 import { sharedAccount } from './devices'
+import { keptProjects } from './kept'
 
 const seeds = (process.env.TOVU_STEP_SEEDS ?? '2').split(',').map(Number)
 const steps = Number(process.env.TOVU_STEPS ?? 100)
-
-/** An edit may be missing after a crash that comes sooner; beyond it, time for a busy machine. */
-const safeAfterMs = 400 + 200
 
 /** What people do more often than once in a while. */
 const weights: Record<string, number> = { edit: 6, open: 5, takeOver: 3, save: 2, connection: 2 }
@@ -108,8 +106,15 @@ class Device {
 
   readonly edit = async () => {
     const { length } = await this.clips()
-    await this.assistant.call('add_text', { content: 'Words', at_ms: length * 1000, duration_ms: 1000 })
-    await this.app.page.waitForTimeout(safeAfterMs)
+    const title = { content: 'Words', at_ms: length * 1000, duration_ms: 1000 }
+    const { clip } = await this.assistant.call<{ clip: { id: string } }>('add_text', title)
+    // A crash that comes sooner may take it, and a question that comes up holds it back.
+    await expect
+      .poll(
+        async () =>
+          (await keptProjects(this.app)).includes(clip.id) || (await viewOf(this.app.page)) !== 'editor',
+      )
+      .toBe(true)
   }
 
   readonly switchConnection = async () => {

@@ -36,7 +36,12 @@ test('the preview moves to its own window, works there, and is there again after
   await expect.poll(() => stageVideo(panel)).toEqual([3, 1280])
   await panel.keyboard.press('Control+s')
   await page.getByText('Saved just now').waitFor()
-  await page.waitForTimeout(600) // the layout is kept a little after its last change
+  const keptLayout = () =>
+    page.evaluate(async () => {
+      const values = Object.entries(await window.tovuShell.storeRead())
+      return values.find(([key]) => key.startsWith('tovu-mallo-workspace:'))?.[1]
+    })
+  await expect.poll(keptLayout).toContain('"pipped":true')
 
   const again = await app.restart()
   const restored = await opening(again, again.page.getByRole('option').first().dblclick())

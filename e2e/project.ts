@@ -1,4 +1,7 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import type { RunningApp } from './app'
 
 export async function newProject(page: Page, name?: string): Promise<void> {
   await page.getByRole('button', { name: 'New project' }).first().click()
@@ -15,4 +18,15 @@ export async function exportVideo(page: Page): Promise<void> {
   await page.getByTestId('ave-export-next').click()
   await page.getByTestId('ave-export-generate').click()
   await page.getByTestId('ave-export-confirm').click({ timeout: 90_000 })
+}
+
+/** Exports the only film of this device, and answers where it lies once all of it is there. */
+export async function exportedFilm({
+  page,
+  savedDir,
+}: Pick<RunningApp, 'page' | 'savedDir'>): Promise<string> {
+  await exportVideo(page)
+  await page.getByText(/^Saved “/).waitFor()
+  const [name = ''] = await readdir(savedDir)
+  return join(savedDir, name)
 }

@@ -86,7 +86,7 @@ test('a crash costs a recording only its last two seconds', async () => {
   expect(Number(/00:(\d\d)/.exec(length)?.[1])).toBeGreaterThanOrEqual(3)
 })
 
-test('a take that a crash cut off comes back in its own project, whichever copy of that goes on', async () => {
+test('a take that a crash cut off comes back in its own project, beside its last edits', async () => {
   const app = await startApp({ env: devices })
   for (const name of ['Garden', 'Holiday']) {
     await newProject(app.page, name)

@@ -86,7 +86,7 @@ test.skipIf(!canListen)(
     await page.getByTestId('ave-caption-export').click()
     await page.getByTestId('ece-format-vtt').click()
     await page.getByTestId('ece-download').click()
-    await expect.poll(() => readdir(desk.savedDir)).toHaveLength(1)
+    await expect.poll(() => readdir(desk.savedDir)).toEqual([expect.stringMatching(/\.srt$/)])
     const [subtitles = ''] = await readdir(desk.savedDir)
     expect(await readFile(join(desk.savedDir, subtitles), 'utf8')).toContain(opening)
     await page.getByTestId('ave-export').click()

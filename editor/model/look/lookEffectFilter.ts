@@ -3,7 +3,7 @@ import { clamp, lerp, num, times } from '../numbers'
 import type { LookEffect } from '../types'
 import { hexBytes } from './color'
 import { LUMA_WEIGHTS } from './grade'
-import { DEFAULT_DUOTONE } from './lookEffects'
+import { DEFAULT_DUOTONE, isLook, type LookKind } from './lookEffects'
 import { cinemaBarsSvg, lightLeakSvg, scanlinesSvg, vignetteSvg } from './lookPictures'
 import { svgDataUrl } from './svgText'
 
@@ -62,7 +62,7 @@ const KEEP_ALPHA = [0, 0, 0, 1, 0]
 const NOTHING = [0, 0, 0, 0, 0]
 
 /** Each adds its primitives to the chain and answers the name of its result. */
-const builders: Record<string, (chain: Chain, amount: number, effect: LookEffect) => string> = {
+const builders: Readonly<Record<LookKind, (chain: Chain, amount: number, effect: LookEffect) => string>> = {
   blur: (chain, amount) =>
     chain.add('feGaussianBlur', { in: chain.current, stdDeviation: num(amount * 0.008 * chain.width, 2) }),
 
@@ -163,9 +163,9 @@ export function lookEffectFilterChain(
 ): FilterPrimitive[] {
   const chain = new Chain(width, height, source)
   for (const effect of effects.slice(0, MAX_LOOK_EFFECTS)) {
+    const { type } = effect
     const amount = clamp(effect.amount, 0, 1)
-    const build = Object.hasOwn(builders, effect.type) ? builders[effect.type] : undefined
-    if (build && amount > 0.001) chain.current = build(chain, amount, effect)
+    if (isLook(type) && amount > 0.001) chain.current = builders[type](chain, amount, effect)
   }
   return chain.primitives
 }

@@ -10,7 +10,7 @@ export interface LookEffectEntry {
   defaultAmount: number
 }
 
-export const LOOK_EFFECTS: readonly LookEffectEntry[] = [
+export const LOOK_EFFECTS = [
   { key: 'grain', label: 'Film grain', icon: 'mdi-grain', hint: 'Organic texture', defaultAmount: 0.4 },
   {
     key: 'vignette',
@@ -64,7 +64,11 @@ export const LOOK_EFFECTS: readonly LookEffectEntry[] = [
     hint: 'Warm film flare',
     defaultAmount: 0.5,
   },
-]
+] as const satisfies readonly LookEffectEntry[]
+
+export type LookKind = (typeof LOOK_EFFECTS)[number]['key']
+
+export const isLook = (type: string): type is LookKind => LOOK_EFFECTS.some(({ key }) => key === type)
 
 export interface EffectStack {
   key: string

@@ -1,3 +1,4 @@
+import { isCanvasFx, type CanvasFxKind } from '../../model/fx/catalog'
 import { neonLight, type FxCanvasState } from '../../model/fx/states'
 import { svgDataUrl } from '../../model/look/svgText'
 import { noiseImageUrl } from '../../render/drawing/noiseField'
@@ -142,7 +143,7 @@ function neon(filter: TextFilter, state: FxCanvasState) {
   filter.current = filter.matrix(filter.current, [k, 0, 0, 0, 0, 0, k, 0, 0, 0, 0, 0, k, 0, 0, 0, 0, 0, k, 0])
 }
 
-const effects: Record<string, (filter: TextFilter, state: FxCanvasState) => void> = {
+const effects: Readonly<Record<CanvasFxKind, (filter: TextFilter, state: FxCanvasState) => void>> = {
   dissolve,
   smoke: dissolve,
   shine,
@@ -169,7 +170,8 @@ export function textFxFilter(
 ): { id: string; markup: string; marginPx: number } | null {
   const filter = new TextFilter(box)
   for (const state of states) {
-    if (Object.hasOwn(effects, state.span.type)) effects[state.span.type]?.(filter, state)
+    const { type } = state.span
+    if (isCanvasFx(type)) effects[type](filter, state)
   }
   if (!filter.markup) return null
 

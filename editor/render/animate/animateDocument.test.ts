@@ -27,6 +27,17 @@ test.each([
   expect(extractBodyHtml(html)).toBe(body)
 })
 
+test.each(['<html <html>', '<html> <head', '<html><head><style>', '<body ', '<script ', '<link '])(
+  'a page full of %s is read without delay',
+  start => {
+    const html = `<html>${start.repeat(80_000)}`
+    const startedAt = performance.now()
+    expect(extractBodyHtml(`${html}</head>`)).toBeTypeOf('string')
+    expect(checkAnimateHtml(html.slice(0, 500_000))).toBeNull()
+    expect(performance.now() - startedAt).toBeLessThan(2000) // a minute, when each start is followed to the end
+  },
+)
+
 test('assets come by their names, and only the typefaces that are used', () => {
   const page = built(
     '<img src="asset:logo"> asset:logo.png asset:other asset:Logo <b style="font-family:EdLora">',

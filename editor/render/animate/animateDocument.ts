@@ -71,12 +71,36 @@ ${script ? `<script>${script}</script>` : ''}
 export function extractBodyHtml(html: string): string {
   const text = html.trim()
   if (!/<(html|body)[\s>]/i.test(text)) return text
-  const head = /<head(?:\s[^>]*)?>([\s\S]*?)<\/head\s*>/i.exec(text)
-  const kept = head?.[1]?.match(/<(style|script)[\s>][\s\S]*?<\/\1\s*>/gi) ?? []
-  const body = /<body(?:\s[^>]*)?>([\s\S]*?)(?:<\/body\s*>|$)/i.exec(text)
-  const withoutHead = head ? text.replace(head[0], '') : text
-  const content = body?.[1] ?? withoutHead.replace(/<\/?(html|head|body)(\s[^>]*)?>|<!doctype[^>]*>/gi, '')
-  return `${kept.join('\n')}\n${content}`.trim()
+  const head = between(text, /<head(?:\s[^<>]*)?>/i, /<\/head\s*>/i)
+  const body = /<body(?:\s[^<>]*)?>/i.exec(text)
+  const rest = head ? text.slice(0, head.from) + text.slice(head.to) : text
+  const content = body
+    ? text.slice(body.index + body[0].length).replace(/<\/body\s*>[^]*/i, '')
+    : rest.replace(/<\/?(html|head|body)(\s[^<>]*)?>|<!doctype[^<>]*>/gi, '')
+  return `${stylesAndScripts(head?.inside ?? '').join('\n')}\n${content}`.trim()
+}
+
+/** Looks for each end once: a search that began anew at every start would take minutes for a hostile page. */
+function between(text: string, start: RegExp, end: RegExp) {
+  const opened = start.exec(text)
+  if (!opened) return null
+  const from = opened.index
+  const insideFrom = from + opened[0].length
+  const closed = end.exec(text.slice(insideFrom))
+  if (!closed) return null
+  const insideTo = insideFrom + closed.index
+  return { from, to: insideTo + closed[0].length, inside: text.slice(insideFrom, insideTo) }
+}
+
+function stylesAndScripts(head: string): string[] {
+  const found: string[] = []
+  for (let rest = head; ;) {
+    const name = /<(style|script)[\s>]/i.exec(rest)?.[1]
+    const element = name && between(rest, new RegExp(`<${name}`, 'i'), new RegExp(`</${name}\\s*>`, 'i'))
+    if (!element) return found
+    found.push(rest.slice(element.from, element.to))
+    rest = rest.slice(element.to)
+  }
 }
 
 function animateFontFaces(body: string): string {

@@ -1,6 +1,7 @@
 import { openMask, plain, type ChunkContext } from './chunkContext'
 import { ALPHA_OF_MATTE, MATTE_OF_ALPHA, opaqueMatte } from './mattes'
-import { CUT, transitionPicture } from './transitions'
+import { greyLevels } from './levels'
+import { CUT, isWashed, transitionPicture, washExpr } from './transitions'
 
 /** A picture of an upper layer, and its alpha plane unless it is opaque. */
 export interface Picture {
@@ -42,6 +43,7 @@ export function crossedPictures(context: ChunkContext, name: string, crossing: C
   if (!vanishes && !from.alpha && !to.alpha) {
     return { stream: cross(name, [from.stream, to.stream]), alpha: null }
   }
+  if (isWashed(name)) return washed(context, name, crossing)
   const upper = UPPER[name]
   if (upper && crossing[upper].alpha) return uncoveredOver(context, name, crossing, upper)
 
@@ -82,15 +84,30 @@ function uncoveredOver(
   ])
 
   const own = over.alpha ?? openMask(context, box.w, box.h, frames)
-  const overAlpha = graph.chain([own, uncovered], ['blend=all_mode=multiply'])
-  const underAlpha = under.alpha ?? openMask(context, box.w, box.h, frames)
-  const laid = graph.chain(
-    [
-      graph.chain([under.stream, underAlpha], ['alphamerge']),
-      graph.chain([over.stream, overAlpha], ['alphamerge']),
-    ],
-    ['overlay=shortest=1'],
+  const alpha = graph.chain([own, uncovered], ['blend=all_mode=multiply'])
+  return laidOver(context, under, { stream: over.stream, alpha }, { frames, ...box })
+}
+
+/** White comes and goes over both pictures, however faint they are. */
+function washed(context: ChunkContext, name: string, { from, to, frames, ...box }: Crossing): Picture {
+  const { graph } = context
+  const swapped = crossedPictures(context, CUT, { from, to, frames, ...box })
+  const alpha = graph.chain(openMask(context, box.w, box.h, frames), [
+    greyLevels(washExpr(context, name, frames)),
+  ])
+  return laidOver(context, swapped, { stream: opaqueMatte(context, box, frames), alpha }, { frames, ...box })
+}
+
+function laidOver(
+  context: ChunkContext,
+  under: Picture,
+  over: Picture,
+  { frames, w, h }: Omit<Crossing, 'from' | 'to'>,
+): Picture {
+  const { graph } = context
+  const sides = [under, over].map(({ stream, alpha }) =>
+    graph.chain([stream, alpha ?? openMask(context, w, h, frames)], ['alphamerge']),
   )
-  const [color, alpha] = graph.split(laid)
+  const [color, alpha] = graph.split(graph.chain(sides, ['overlay=shortest=1']))
   return { stream: graph.chain(color, ['format=yuv420p']), alpha: graph.chain(alpha, ['alphaextract']) }
 }

@@ -1,4 +1,4 @@
-import { DEFAULT_DUOTONE } from '../../model/look/lookEffects'
+import { DEFAULT_DUOTONE, isLook, type LookKind } from '../../model/look/lookEffects'
 import { clamp, num } from '../../model/numbers'
 import type { LookEffect } from '../../model/types'
 import type { ChunkContext, Layer } from './chunkContext'
@@ -39,7 +39,7 @@ const darkenBy =
     return graph.chain([layer.stream, shade], ['overlay=shortest=1'])
   }
 
-const looks: Readonly<Record<string, Look>> = {
+const looks: Readonly<Record<LookKind, Look>> = {
   grain: plainLook(amount => [`noise=alls=${num(Math.round(28 * amount))}:allf=t+u`]),
   blur: plainLook((amount, { w }) => [`gblur=sigma=${num((amount * w) / 125, 2)}`]),
   sharpen: plainLook(amount => {
@@ -92,6 +92,7 @@ const looks: Readonly<Record<string, Look>> = {
 
 /** Types that are no look effects change nothing. */
 export function lookEffectFilter(context: ChunkContext, layer: Layer, effect: LookEffect): Layer {
-  const look = Object.hasOwn(looks, effect.type) ? looks[effect.type] : undefined
-  return look ? { ...layer, stream: look(context, layer, clamp(effect.amount, 0, 1), effect) } : layer
+  const { type } = effect
+  if (!isLook(type)) return layer
+  return { ...layer, stream: looks[type](context, layer, clamp(effect.amount, 0, 1), effect) }
 }

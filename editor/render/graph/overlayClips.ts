@@ -39,11 +39,14 @@ export function placeOverlayClip(context: ChunkContext, under: string, clip: Edi
   const isFramed = clip.frame || clip.keyframes?.some(({ frame }) => frame)
   const stillFrame = clip.keyframes?.some(({ frame }) => frame !== undefined) ? undefined : clip.frame
   const border = stillFrame ? 2 * Math.floor(borderOf(stillFrame, box)) : 0
-  const inner = { w: box.w - border, h: box.h - border }
+  const side = Math.min(box.w, box.h)
+  // Whatever moves or uncovers pictures does so within the frame.
+  const framedBox = stillFrame?.shape === 'circle' ? { w: side, h: side } : box
+  const inner = { w: framedBox.w - border, h: framedBox.h - border }
   const fitOf = ({ id, mimeType }: EditorClip) =>
     fillBox(inner.w, inner.h, options.sourceDims?.[id], isImageMime(mimeType))
   const picture = layerFootage(context, clip, shown, inner, fitOf)
-  const room = border > 0 && `pad=${num(box.w)}:${num(box.h)}:-1:-1`
+  const room = (inner.w < box.w || inner.h < box.h) && `pad=${num(box.w)}:${num(box.h)}:-1:-1`
   const stream = context.graph.chain(picture.stream, [room])
   const alpha = picture.alpha && context.graph.chain(picture.alpha, [room])
 

@@ -1,4 +1,4 @@
-import { num } from '../../model/numbers'
+import { num, secondsText } from '../../model/numbers'
 import { isCanvasFx } from '../../model/fx/catalog'
 import type { EditorClip } from '../../model/types'
 import type { OverlayPatch } from '../overlayPatch'
@@ -43,7 +43,12 @@ export function placeOverlayPicture(
   const ramp = fxRampExprs(clip, kind, width, height, time)
   if (!patch.role && clip.fx?.some(span => isCanvasFx(span.type)))
     layer = applyTextEffects(context, layer, patch)
-  const gain = product([opacityExpr(clip, time), fadeExpr(clip, time), ramp.alpha])
+  const gain = product([
+    opacityExpr(clip, time),
+    fadeExpr(clip, time),
+    ramp.alpha,
+    vanishing(context, clip, time),
+  ])
   if (gain) layer.stream = fadedPicture(context, layer.stream, gain)
 
   layer.stream = grownAndTurned(context, layer, pictureGrowth(patch, clip, layer, time, ramp))
@@ -62,6 +67,17 @@ function fadedPicture({ graph }: ChunkContext, stream: string, gain: string): st
   const [color, copy] = graph.split(stream)
   const alpha = graph.chain(copy, ['alphaextract', greyLevels(gain)])
   return graph.chain([color, alpha], ['alphamerge'])
+}
+
+/** Between two clips that go through black, a layer vanishes, and its shadow with it. */
+function vanishing({ crossings }: ChunkContext, clip: EditorClip, time: string): string | null {
+  const levels = crossings
+    .filter(({ from, to, window }) => (from === clip || to === clip) && window.type === 'fade-black')
+    .map(({ window }) => {
+      const fromCut = `${time}-${secondsText((window.startMs + window.endMs) / 2 - clip.startMs)}`
+      return `min(1,abs(${fromCut})/${num(window.durationMs / 2000, 4)})`
+    })
+  return product(levels)
 }
 
 /** How large a clip is, as parts of what its picture shows. */

@@ -1,4 +1,4 @@
-import { isCanvasFx } from '../../model/fx/catalog'
+import { isCanvasFx, type CanvasFxKind } from '../../model/fx/catalog'
 import {
   easedProgressExpr,
   fxWindow,
@@ -19,7 +19,7 @@ import { NOISE_KEY } from './patterns'
 
 /** Effects on the letters of a title, or on a shape. Pictures come and go as 4:2:0 with transparency. */
 const effects: Readonly<
-  Record<string, (context: ChunkContext, layer: Layer, span: FxSpan, patch: OverlayPatch) => Layer>
+  Record<CanvasFxKind, (context: ChunkContext, layer: Layer, span: FxSpan, patch: OverlayPatch) => Layer>
 > = {
   dissolve,
   smoke: (context, layer, span, patch) => blurAway(context, dissolve(context, layer, span, patch), span),
@@ -31,9 +31,9 @@ const effects: Readonly<
 export function applyTextEffects(context: ChunkContext, layer: Layer, patch: OverlayPatch): Layer {
   let result = layer
   for (const span of layer.clip.fx ?? []) {
-    const effect = isCanvasFx(span.type) ? effects[span.type] : undefined
-    if (effect)
-      result = duringSpan(context, result, reachOf(span), part => effect(context, part, span, patch))
+    const { type } = span
+    if (isCanvasFx(type))
+      result = duringSpan(context, result, reachOf(span), part => effects[type](context, part, span, patch))
   }
   return result
 }

@@ -54,6 +54,17 @@ function cutInTheMiddle(context: ChunkContext, { from, to, frames }: Sides): str
 
 const peak = (progress: string) => `(1-abs(2*${progress}-1))`
 
+/** Transitions through white: how much of it there is, by how far they have come. */
+const washes: Readonly<Record<string, (progress: string) => string>> = {
+  fadewhite: peak,
+  custom: p => `pow(${peak(p)},0.45)`,
+}
+
+export const isWashed = (name: string) => Object.hasOwn(washes, name)
+
+export const washExpr = (context: ChunkContext, name: string, frames: number) =>
+  washes[name]?.(progressExpr(context, frames)) ?? '0'
+
 /**
  * Uncovers the other picture along a grey map: first where the map is dark. `map` is an expression of 0..1 for each
  * pixel, worked out once.
@@ -116,8 +127,8 @@ const angle = 'mod(atan2(X-W/2,H/2-Y)/(2*PI)+1,1)'
 const transitions: Readonly<Record<string, Transition>> = {
   dissolve: ready('fade'),
   fadeblack: swapped(p => pictureLevels({ gain: `abs(2*${p}-1)` })),
-  fadewhite: swapped(p => pictureLevels({ flash: peak(p) })),
-  custom: swapped(p => pictureLevels({ flash: `pow(${peak(p)},0.45)` })),
+  fadewhite: swapped(p => pictureLevels({ flash: washes.fadewhite?.(p) })),
+  custom: swapped(p => pictureLevels({ flash: washes.custom?.(p) })),
   circleopen: uncovered(distance),
   circleclose: uncovered(distance, true),
   radial: uncovered(angle),

@@ -84,7 +84,26 @@ function zooms(reel: Reel) {
   })
 }
 
+/** Movement and effects go on over a split. */
+function splits(reel: Reel) {
+  const eased: Values = {
+    keyframes: [
+      { atMs: 0, easing: 'ease-in-out', xPct: 50, yPct: 50, scale: 1.2 },
+      { atMs: 1000, easing: 'linear', xPct: 40, yPct: 55, scale: 2 },
+    ],
+  }
+  const times = [300, 567, 767]
+  for (const type of ['snow', 'spotlight', 'glitch', 'zoom']) {
+    const cut = () => {
+      reel.main({ ...eased, fx: [fx(type)] }, 'gradient')
+      reel.splitLast()
+    }
+    reel.scene(`split with ${type}`, cut, times)
+  }
+}
+
 test.each([
+  { name: 'parts of clips that were split', fill: splits },
   { name: 'cuts between clips with looks', fill: mainCuts },
   { name: 'cuts between such clips on upper layers', fill: upperCuts },
   { name: 'effects on moving pictures', fill: zooms },

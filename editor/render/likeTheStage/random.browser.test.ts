@@ -1,19 +1,26 @@
 import { expect, test } from 'vitest'
+import { times } from '../../model/numbers'
 import { differences, PATIENCE_MS } from '../testing/compareStage'
-import { randomScene } from '../testing/randomScene'
 import { loadFonts } from '../testing/loadFonts'
+import { randomScene } from '../testing/randomScene'
 
-/** `VITE_SEEDS=100-160 npx vitest run --project browser random` looks at many more. */
-const { VITE_SEEDS = '1-6' } = import.meta.env as { VITE_SEEDS?: string }
-const [first = 1, last = first] = VITE_SEEDS.split('-').map(Number)
+/** Each of these once found a fault. */
+const KEPT_SEEDS = [7, 10, 30, 35, 39, 54]
 const SEEDS_OF_A_FILM = 3
 
-const films: number[][] = []
-for (let seed = first; seed <= last; seed += SEEDS_OF_A_FILM) {
-  films.push(Array.from({ length: Math.min(SEEDS_OF_A_FILM, last - seed + 1) }, (_, i) => seed + i))
+/** `VITE_SEEDS=100-160 npx vitest run --project browser random` looks at many more. */
+function wantedSeeds(): number[] {
+  const { VITE_SEEDS } = import.meta.env as { VITE_SEEDS?: string }
+  const [first, last = first] = (VITE_SEEDS ?? '').split('-').map(Number)
+  return first && last ? times(last - first + 1, i => first + i) : KEPT_SEEDS
 }
 
-test.each(films.map(seeds => ({ seeds })))(
+const seeds = wantedSeeds()
+const films = times(Math.ceil(seeds.length / SEEDS_OF_A_FILM), i => ({
+  seeds: seeds.slice(i * SEEDS_OF_A_FILM, (i + 1) * SEEDS_OF_A_FILM),
+}))
+
+test.each(films)(
   'random films look like the stage: seeds $seeds',
   async ({ seeds }) => {
     await loadFonts()

@@ -58,6 +58,14 @@ function titles(reel: Reel) {
     { atMs: 0, easing: 'ease-in', xPct: 20, yPct: 20, fontSizePct: 10, color: '#f00', rotateDeg: 0 },
     { atMs: 1000, ...linear, xPct: 80, yPct: 80, fontSizePct: 30, color: '#0f0', rotateDeg: 90 },
   ] as const
+  const split = (type: string) => () => {
+    reel.main({}, 'gradient')
+    reel.text('Two parts', { fontSizePct: 20 }, { fx: [fx(type)] })
+    reel.splitLast()
+  }
+  for (const type of ['typewriter', 'float']) {
+    reel.scene(`a title split during its ${type}`, split(type), [300, 600])
+  }
   reel.scene('a title with keyframes', () => {
     reel.main({}, 'gradient')
     reel.text('Moving', {}, { keyframes: [...way] })

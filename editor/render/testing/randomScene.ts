@@ -4,7 +4,6 @@ import { seededRandom } from '../../model/fx/random'
 import { GRADE_DEFAULTS, GRADE_PARAMS } from '../../model/look/grade'
 import { LOOK_EFFECTS } from '../../model/look/lookEffects'
 import { SHAPE_PRESETS } from '../../model/shapes'
-import { FADE_CURVES } from '../../model/sound/fades'
 import { SPEED_RAMPS } from '../../model/timing/speedRamps'
 import type { ClipTransform, EditorClip, Keyframe } from '../../model/types'
 import { fx, type Film, type Reel, type Values } from './reel'
@@ -20,11 +19,14 @@ const MOST_MOMENTS = 8
  */
 const FADE_MS = 600
 const EFFECT_MS = 2500
+const CURVES = ['linear', 'logistic'] as const
+/** This looks for plain faults; what half a frame changes in a picture is none. */
+const MOST_APART = 0.35
 
 const FILMS: readonly Film[] = ['bars', 'gradient', 'tall']
 const EASINGS = ['linear', 'ease-in', 'ease-out', 'ease-in-out'] as const
 /** Noise is never the same, and what moves fast is somewhere else after half a frame. */
-const isComparable = (key: string) => !['grain', 'zoom-in', 'glitch', 'slide'].includes(key)
+const isComparable = (key: string) => !['grain', 'zoom-in', 'glitch', 'slide', 'neon'].includes(key)
 
 /** A few seconds of film in which clips have anything that an editor can give them, all told by a seed. */
 export function randomScene(reel: Reel, seed: number): void {
@@ -67,9 +69,9 @@ export function randomScene(reel: Reel, seed: number): void {
   }
   const fades = (): Values => ({
     fadeInMs: FADE_MS,
-    fadeInCurve: pick(FADE_CURVES).key,
+    fadeInCurve: pick(CURVES),
     fadeOutMs: FADE_MS,
-    fadeOutCurve: pick(FADE_CURVES).key,
+    fadeOutCurve: pick(CURVES),
   })
   const effectsFor = (layer: 'main' | 'video' | 'text' | 'shape'): Values => {
     const fitting = FX_EFFECTS.filter(({ key, layers }) => layers.includes(layer) && isComparable(key))
@@ -141,5 +143,5 @@ export function randomScene(reel: Reel, seed: number): void {
       .sort((a, b) => a - b)
       .slice(0, MOST_MOMENTS)
       .map(Math.round)
-  reel.scene(`seed ${seed}`, fill, moments, SECONDS)
+  reel.scene(`seed ${seed}`, fill, moments, SECONDS, MOST_APART)
 }

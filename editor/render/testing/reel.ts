@@ -77,6 +77,12 @@ export class Reel {
     this.comp.updateClip(clip.id, { durationMs: SCENE_MS, ...values, startMs: this.startMs })
   }
 
+  /** Cuts the clip that was added last in two, in the middle of the scene. */
+  splitLast() {
+    const clipId = this.comp.composition.clips.at(-1)?.id
+    if (!this.comp.splitAtPlayhead(this.startMs + SCENE_MS / 2, clipId)) throw new Error('no split')
+  }
+
   /** Layers are used again by every scene, since there can be only so many. */
   layer(kind: 'video' | 'text'): string {
     const tracks = this.comp.composition.tracks.filter(track => track.kind === kind && !track.isMain)

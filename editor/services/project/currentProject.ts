@@ -1,7 +1,7 @@
 import { nextTick, ref, shallowRef } from 'vue'
 import type { SaveConflict } from './conflicts'
 import { claimLease, type EditLease, type LeaseClaim } from './editLease'
-import { takeDraft } from './drafts'
+import { takeDraft, type TakenDraft } from './drafts'
 import type { MediaTransfers } from './mediaTransfers'
 import { OpenProject } from './openProject'
 import { ProjectSaver } from './projectSaver'
@@ -12,7 +12,7 @@ interface ShowOptions {
   /** Hash of the composition that the cloud holds already. */
   confirmedHash?: string | null
   /** Of a draft that was taken before it was read. */
-  takenDraft?: Promise<(() => void) | null>
+  takenDraft?: TakenDraft
 }
 
 /** The place of the one project that this page has open, with its saver and its edit lease. */
@@ -22,7 +22,7 @@ export class CurrentProject {
   readonly editorNumber = ref(0)
   saver: ProjectSaver
   lease: EditLease | null = null
-  private takenDraft: Promise<(() => void) | null> | null = null
+  private takenDraft: TakenDraft | null = null
 
   constructor(
     private readonly page: PageState,

@@ -26,11 +26,13 @@ export async function fileOfDraft(draftKey: string): Promise<string | null> {
   return files.get(draftKey) ?? null
 }
 
+export type TakenDraft = Promise<(() => void) | null>
+
 /**
  * Whoever edits a draft also saves it: nobody else opens or sends it before the answer is called. Null when it is
  * taken already.
  */
-export function takeDraft(draftKey: string): Promise<(() => void) | null> {
+export function takeDraft(draftKey: string): TakenDraft {
   return new Promise(resolve => {
     const isLeft = () => new Promise<void>(letGo => resolve(letGo))
     void withLockOrSkip(lockOf(draftKey), isLeft).then(() => resolve(null))

@@ -1,4 +1,5 @@
 import { markRaw, nextTick } from 'vue'
+import { beyondMeasure } from '../../model/measure'
 import type { EditorComposition } from '../../model/types'
 import type { ApiResponse } from '../apiResponse'
 import { currentEditorShell } from '../editorShell'
@@ -6,7 +7,7 @@ import { VideoEditorApi } from '../videoEditorApi'
 import type { OpenedProject } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import type { CurrentProject } from './currentProject'
-import { fileOfDraft, takeDraft } from './drafts'
+import { fileOfDraft, takeDraft, type TakenDraft } from './drafts'
 import { claimLease, type EditLease } from './editLease'
 import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
@@ -142,32 +143,42 @@ export class ProjectOpening {
 
   /** A project that the cloud never got, or has no good copy of, from this device's copy. */
   async openKept(orgId: string, key: string): Promise<string | null> {
-    const isLeftHere = this.current.project.value.vaultKey === key
-    const taken = isDraftKey(key) && !isLeftHere ? takeDraft(key) : undefined
-    const letGo = await taken
-    if (letGo === null) return 'That project is open in another window'
-    const token = this.begin(key)
     const project = new OpenProject(
       isDraftKey(key) ? { orgId, draftKey: key } : { orgId, fileId: projectOf(key) },
     )
+    const isLeftHere = this.current.project.value.vaultKey === key
+    const takenDraft = isDraftKey(key) && !isLeftHere ? takeDraft(key) : undefined
+    const letGo = await takenDraft
+    if (letGo === null) return 'That project is open in another window'
+    try {
+      return await this.showKept(orgId, project, takenDraft)
+    } finally {
+      if (this.current.project.value !== project) letGo?.()
+    }
+  }
+
+  private async showKept(
+    orgId: string,
+    project: OpenProject,
+    takenDraft: TakenDraft | undefined,
+  ): Promise<string | null> {
+    const token = this.begin(project.vaultKey)
     const folderId = await homeFolder(orgId)
     const copy = await readVaultCopy(project.vaultKey)
     const composition = copy?.payload.composition
-    const urls = composition ? await this.unlistedUrls(orgId, composition, {}) : {}
-    if (copy && composition && !this.progress.isSuperseded(token)) await this.current.leave()
-    if (this.progress.isSuperseded(token)) {
-      letGo?.()
-      return null
-    }
-    this.progress.end(token)
     if (!copy || !composition) {
-      letGo?.()
+      this.progress.end(token)
       return 'This device holds no readable copy of that project'
     }
+    const urls = await this.unlistedUrls(orgId, composition, {})
+    if (this.progress.isSuperseded(token)) return null
+    await this.current.leave()
+    if (this.progress.isSuperseded(token)) return null
+    this.progress.end(token)
     project.revisionShownMs.value = copy.isRevision ? copy.savedAtMs : null
     project.folderId.value = folderId
     fill(project, copy.projectName || untitled, composition, urls)
-    this.current.show(project, { takenDraft: taken })
+    this.current.show(project, { takenDraft })
     const { mediaRefs } = copy.payload
     this.current.saver.noteUnsynced(copy.localHash)
     this.current.saver.queue(() => ({ composition, mediaRefs })) // the cloud gets it without an edit, too
@@ -236,6 +247,11 @@ export class ProjectOpening {
       return error || fallbackError
     }
     const composition = options.composition ?? data.composition ?? null
+    const tooLarge = beyondMeasure(composition)
+    if (tooLarge) {
+      this.progress.end(token)
+      return tooLarge
+    }
     this.page.openingName.value = data.projectName ?? null
     const urls = await this.resolveProjectMedia(
       orgId,

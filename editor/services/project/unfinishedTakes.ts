@@ -2,7 +2,7 @@ import type { KeptTake, TakeKind } from '../../../bridge/recording'
 import type { MediaItem } from '../../model/types'
 import { currentEditorShell } from '../editorShell'
 import { journalRealId } from './journal/uploadJournal'
-import { withLockOrSkip } from './pageLocks'
+import { withLock, withLockOrSkip } from './pageLocks'
 import { StoredList } from './storedList'
 
 /** A recording that is on the disk, or on its way there, and that no saved copy of its project names yet. */
@@ -84,22 +84,25 @@ export async function recoverTakes(
   adopt: (take: UnfinishedTake & { kept: KeptTake }) => Promise<MediaItem>,
 ): Promise<MediaItem[]> {
   const finish = currentEditorShell()?.finishTake
-  const recovered: MediaItem[] = []
-  if (!finish) return recovered
-  const isOfProject = (take: UnfinishedTake) =>
-    take.project ? take.project === project : take.orgId === orgId
-  for (const take of stored.read().filter(isOfProject)) {
-    await withLockOrSkip(lockOf(take.takeId), async () => {
-      if (take.media) {
-        const orgFileId = journalRealId(take.takeId) ?? take.media.orgFileId
-        return recovered.push({ ...take.media, orgFileId })
-      }
-      const kept = await finish(take.takeId, take.kind)
-      if (!kept) return forget(take.takeId)
-      const media = await adopt({ ...take, ...asItCame(take.mimeType, kept), kept })
-      change(take.takeId, { project, media })
-      recovered.push(media)
-    })
-  }
-  return recovered
+  if (!finish) return []
+  // An editor that gave way to another copy of the project may still be at it; what it brings back is wanted here too.
+  return withLock(`tovu-recovery:${project}`, async () => {
+    const recovered: MediaItem[] = []
+    const isOfProject = (take: UnfinishedTake) =>
+      take.project ? take.project === project : take.orgId === orgId
+    for (const take of stored.read().filter(isOfProject)) {
+      await withLockOrSkip(lockOf(take.takeId), async () => {
+        if (take.media) {
+          const orgFileId = journalRealId(take.takeId) ?? take.media.orgFileId
+          return recovered.push({ ...take.media, orgFileId })
+        }
+        const kept = await finish(take.takeId, take.kind)
+        if (!kept) return forget(take.takeId)
+        const media = await adopt({ ...take, ...asItCame(take.mimeType, kept), kept })
+        change(take.takeId, { project, media })
+        recovered.push(media)
+      })
+    }
+    return recovered
+  })
 }

@@ -141,6 +141,7 @@ function openOperations(
     async forget(): Promise<void> {
       progress.cancel()
       page.heldElsewhere.value = page.damagedInCloud.value = null
+      page.mediaTransfers.value = []
       const project = current.project.value
       await current.leave()
       if (project === current.project.value) current.clear()

@@ -45,7 +45,7 @@ export function useMediaAdding(
     placeAtPlayhead(comp, media, kind, playback.playheadMs.value)
     // The dialog, which tells it too, has closed by now.
     const tell = (text: string, tone?: ToastTone) =>
-      endedBecause ? showToast(`${endedBecause} ${text}`, 'warning') : showToast(text, tone)
+      endedBecause ? showToast(`${text}. ${endedBecause}`, 'warning') : showToast(text, tone)
     if (!uploadFailed) {
       tell(isVoice ? '🎙️ Voiceover added to your timeline' : '🎬 Recording added to your timeline')
     } else if (isSafe) tell('Recording kept safe on this device — the upload will retry', 'info')

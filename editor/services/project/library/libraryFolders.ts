@@ -120,6 +120,12 @@ export class LibraryFolders {
     if (isRetry) this.complain('This folder no longer exists — it may have been deleted in the portal.')
   }
 
+  /** A project that was just made is in its folder, also when the cloud can't be asked any more. */
+  noteMade(orgId: string, folderId: string, made: LibraryEntry): void {
+    const listed = this.cache.listing(orgId, folderId) ?? []
+    if (!listed.some(({ id }) => id === made.id)) this.cache.remember(orgId, folderId, [...listed, made])
+  }
+
   private async findDrafts(orgId: string, number: number): Promise<void> {
     const drafts = (await keptDrafts(orgId)).map(draftEntry)
     if (number !== this.listing || drafts.length + this.drafts.length === 0) return

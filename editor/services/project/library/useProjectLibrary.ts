@@ -1,5 +1,6 @@
+import { effectScope, watch } from 'vue'
 import { registerFolders } from '../folderFallback'
-import { useEditorSession } from '../useEditorSession'
+import { useEditorSession, type EditorSession } from '../useEditorSession'
 import { DroppedFiles } from './droppedFiles'
 import { LibraryChanges } from './libraryChanges'
 import type { LibraryEntry } from './libraryEntry'
@@ -21,7 +22,9 @@ function createLibrary() {
   const state = createLibraryState()
   const folders = new LibraryFolders(state)
   const changes = new LibraryChanges(state, folders)
-  const dropped = new DroppedFiles(state, folders, useEditorSession())
+  const session = useEditorSession()
+  const dropped = new DroppedFiles(state, folders, session)
+  effectScope(true).run(() => noteMadeProjects(folders, session))
   registerFolders(
     () => folders.ensureRoot(),
     orgId => folders.rootFor(orgId),
@@ -46,4 +49,13 @@ function createLibrary() {
     prepareDroppedFile: dropped.prepare.bind(dropped),
     releaseDroppedUrls: () => dropped.releaseUrls(),
   }
+}
+
+function noteMadeProjects(folders: LibraryFolders, session: EditorSession): void {
+  watch([session.project, session.projectFileId], ([project, id], [before, idBefore]) => {
+    const { workspace, folderId, name } = project
+    if (project !== before || idBefore !== null || !id || !workspace || !folderId.value) return
+    const made = { kind: 'project', id, name: name.value, updatedAt: Date.now() } as const
+    folders.noteMade(workspace, folderId.value, made)
+  })
 }
