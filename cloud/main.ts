@@ -36,7 +36,14 @@ function end(): void {
 }
 
 // These reach the launcher too, which first lets the editor save and then closes our input.
-for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => process.connected || end())
+let isAskedToEnd = false
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) {
+  process.on(signal, () => {
+    isAskedToEnd = true
+    if (!process.connected) end()
+  })
+}
+process.once('disconnect', () => isAskedToEnd && end())
 stdin.once('end', end).once('error', end).resume()
 
 /** Only the launcher has this channel, so what it carries never passes the network. Both sides may ask. */

@@ -111,4 +111,5 @@ test('a first project, begun before the library stands, is in it afterwards', as
   await newProject(page, 'Early')
   await page.getByTestId('ave-close').click()
   await tile(page, 'Early').waitFor()
+  await page.unrouteAll({ behavior: 'ignoreErrors' }) // it may be listed before the last answer comes
 })

@@ -46,7 +46,7 @@ export const addText: ToolRecord = {
   name: 'add_text',
   title: 'Add a title or caption',
   description:
-    'Puts a text clip on a text track: titles, lower thirds, callouts, end cards. Clips never lie on top of each other on one track, so a second text at the same moment is pushed later; the answer says where it landed. To show a title and a subtitle together, call `add_track` with kind "text" and pass its id. For subtitles of what is spoken, use `generate_captions`.',
+    'Puts a text clip on a text track that is free at that moment, or on a new one: titles, lower thirds, callouts, end cards. With `track_id` it goes there, and is pushed later when something stands there already; the answer says where it landed. For subtitles of what is spoken, use `generate_captions`.',
   inputSchema: record(
     {
       content: text('The words.'),
@@ -72,10 +72,10 @@ export const addText: ToolRecord = {
   run(args, context) {
     const comp = requireProject(context)
     const content = requireString(args, 'content')
-    const track = resolveToolTrack(context, args, 'text')
+    const trackId = isGiven(args, 'track_id') ? resolveToolTrack(context, args, 'text').id : undefined
     const preset = optionalString(args, 'preset') ?? 'title'
     const clip =
-      comp.addTextClip(preset, optionalNumber(args, 'at_ms') ?? 0, track.id) ??
+      comp.addTextClip(preset, optionalNumber(args, 'at_ms') ?? 0, trackId) ??
       refuseTool('There is no text track and no room to create one.')
     const { align: _align, background: _background, ...style } = textPatch(args)
     comp.updateText(clip.id, style)

@@ -62,6 +62,8 @@ export function createTimeline(
     else begin()
   }
 
+  const marquee = useMarquee({ comp, view, rows, follow })
+
   return {
     comp,
     playback,
@@ -80,12 +82,18 @@ export function createTimeline(
     enterClip: (id: string) => void pointedIds.add(id),
     leaveClip: (id: string) => void pointedIds.delete(id),
     phaseClipId,
-    marquee: useMarquee({ comp, view, rows, follow }),
+    marquee,
     inner: useInnerDrags({ comp, playback, view, drag }),
     layers: useLayerDrags({ comp, view, rows, drag }),
     keyboard: useKeyboardEdits(comp),
     menus: useTimelineMenus(comp, view),
 
+    /** Beside every clip, in a layer or below the last one; in cut mode it only ends that mode. */
+    pressEmpty(press: PointerEvent): void {
+      if (press.button !== 0) return
+      if (blade.cutting.value) blade.cutting.value = false
+      else marquee.startMarquee(press)
+    },
     pressClip: (press: PointerEvent, clip: EditorClip) =>
       pressOrCut(press, clip, () => clips.pressClip(press, clip, isMac)),
     pressTrimHandle: (press: PointerEvent, clip: EditorClip, edge: 'start' | 'end') =>

@@ -9,8 +9,6 @@ export interface EditorContext {
   comp: CompositionStore
   playback: PlaybackClock
   shelf: MediaShelf
-  /** Answers whether the project that is open now is still the one, for work that takes a while. */
-  projectMark(): () => boolean
   showToast: EditorToast['showEditorToast']
   /** The host's inputs as they are now. */
   props: Readonly<EditorProps>

@@ -18,7 +18,6 @@ export function createEditorToast(shownMs = 2500) {
   onScopeDispose(hideToast, true)
   return {
     toast,
-    hideToast,
     /** Replaces the message on screen. */
     showEditorToast(text: string, tone: ToastTone = 'success'): void {
       clearTimeout(timer)

@@ -28,10 +28,6 @@ export function useStageFirst(comp: CompositionStore, stage: () => HTMLElement |
 
   return {
     isStageShown,
-    forgetStage(): void {
-      stop()
-      isStageShown.value = false
-    },
     /** Resolves once the frame is there, or has taken too long. */
     firstFrame(): Promise<void> {
       stop()

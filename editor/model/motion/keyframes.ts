@@ -43,7 +43,14 @@ export function easeChannel(keyframe: Keyframe | undefined, channel: string, t: 
 
 /** The keyframe that an edit at a clip-relative time means. */
 export function keyframeNear(clip: Keyed, clipMs: number): Keyframe | undefined {
-  return clip.keyframes?.find(({ atMs }) => Math.abs(atMs - clipMs) < KEYFRAME_MIN_GAP_MS)
+  const distance = ({ atMs }: Keyframe) => Math.abs(atMs - clipMs)
+  // A cut can leave two of them nearer to each other than a person could.
+  return clip.keyframes
+    ?.filter(keyframe => distance(keyframe) < KEYFRAME_MIN_GAP_MS)
+    .reduce<Keyframe | undefined>(
+      (best, keyframe) => (best && distance(best) <= distance(keyframe) ? best : keyframe),
+      undefined,
+    )
 }
 
 /** The segment around a time in a list of keyframes that all key the wanted field, in time order. */

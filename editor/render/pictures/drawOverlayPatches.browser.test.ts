@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { compWith, type ClipSketch } from '../../model/testing/sampleComp'
 import type { Keyframe } from '../../model/types'
+import { declareFonts } from '../testing/loadFonts'
 import { drawOverlayPatches } from './drawOverlayPatches'
 
 const WIDTH = 960
@@ -53,4 +54,22 @@ test.each([
   const patches = await drawn(sketch)
   expect(new Set(patches.map(({ data }) => data)).size).toBeLessThanOrEqual(most)
   expect(patches.at(-1)?.endMs).toBe(40_000)
+})
+
+test('a shape that slowly changes its colour needs no picture for what nobody can see', async () => {
+  const keyframes = sizes({ shape: { ...shape, fill: '#000000' } }, { shape: { ...shape, fill: '#ffffff' } })
+  const clip = { id: 'V1', startMs: 0, durationMs: 40_000, sourceType: 'shape', shape, keyframes } as const
+  const patches = await drawn({ ...clip, keyframes: [...keyframes] })
+  expect(patches.length).toBeGreaterThan(100)
+  expect(new Set(patches.map(({ data }) => data)).size).toBeLessThanOrEqual(64)
+})
+
+test('a text breaks into the same lines before its letters were ever shown', async () => {
+  await declareFonts()
+  const { composition } = compWith([{ id: 'T1', startMs: 0, durationMs: 1000 }])
+  const [clip] = composition.clips
+  const text = { content: 'MOVING WORDS NOW AND THEN', fontFamily: 'oswald', fontSizePct: 16 }
+  Object.assign(clip?.text ?? {}, text)
+  const draw = () => drawOverlayPatches(composition, WIDTH, HEIGHT)
+  expect(await draw()).toEqual(await draw())
 })

@@ -27,7 +27,16 @@ export interface LookRun extends LookSlice {
   key: string
 }
 
-/** The stretches in which a clip's look, told by a key, stays the same. */
+/** A look without differences that nobody can see: each costs a picture or a filter, and a render can have only so many. */
+function coarse(key: string): string {
+  return key
+    .replace(/#[\da-f]{6,8}\b/gi, color =>
+      color.replace(/[\da-f]{2}/gi, channel => String(parseInt(channel, 16) >> 2).padStart(2, '0')),
+    )
+    .replace(/\d+\.\d+/g, number => Number(number).toFixed(2))
+}
+
+/** The stretches in which a clip's look, told by a key, stays the same to the eye. */
 export function segmentByLook(
   clip: EditorClip,
   keyAt: (localMs: number) => string,
@@ -35,7 +44,7 @@ export function segmentByLook(
 ): LookRun[] {
   const runs: LookRun[] = []
   for (const slice of lookSlices(clip, most)) {
-    const key = keyAt(slice.localMs)
+    const key = coarse(keyAt(slice.localMs))
     const run = runs.at(-1)
     if (run?.key === key) run.endMs = slice.endMs
     else runs.push({ ...slice, key })

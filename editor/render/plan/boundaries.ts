@@ -65,10 +65,12 @@ export function renderedSpan(
 export function chunkSpans({ from, to }: FrameSpan, fps: number, isSafe: IsSafe): FrameSpan[] {
   const frames = to - from
   const least = clamp(frames / WANTED_CHUNKS, SHORTEST_CHUNK_SECONDS * fps, LONGEST_CHUNK_SECONDS * fps)
-  const length = Math.ceil(frames / Math.max(1, Math.floor(frames / least)))
+  const count = Math.max(1, Math.floor(frames / least))
   const spans: FrameSpan[] = []
-  for (let start = from; start < to;) {
-    const end = chunkEnd(start, Math.min(to, start + length), to, isSafe)
+  let start = from
+  for (let i = 1; i <= count; i++) {
+    const end = chunkEnd(start, from + Math.round((frames * i) / count), to, isSafe)
+    if (end <= start) continue
     spans.push({ from: start, to: end })
     start = end
   }

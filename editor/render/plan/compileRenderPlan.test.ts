@@ -113,10 +113,10 @@ test('size, rate and further versions', () => {
 
 test('timelines are cut into steps where nothing is in motion', () => {
   const fade = { type: 'fade', durationMs: 1000 }
-  const clips = [film(0, 10_000, { transitionAfter: fade }), film(10_000, 10_000), film(20_000, 12_000)]
+  const clips = [film(0, 11_000, { transitionAfter: fade }), film(11_000, 10_000), film(21_000, 11_000)]
   const chunks = compiled(clips).plan?.chunks ?? []
   // The cross-fade begins 500 ms before the cut, and one frame more is kept whole.
-  expect(chunks.map(({ offsetMs }) => offsetMs)).toEqual([0, 9467, 20_133])
+  expect(chunks.map(({ offsetMs }) => offsetMs)).toEqual([0, 10_467, 21_333])
   expect(chunks.reduce((sum, { frames }) => sum + frames, 0)).toBe(32 * 30)
 })
 

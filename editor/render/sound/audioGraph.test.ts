@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest'
+import { seededRandom } from '../../model/fx/random'
+import { clipEndMs } from '../../model/media'
+import type { ClipSketch } from '../../model/testing/sampleComp'
 import { flatEq } from '../../model/sound/eq'
 import { fadeCurveGain, FADE_CURVES } from '../../model/sound/fades'
 import { SPEED_RAMPS } from '../../model/timing/speedRamps'
@@ -60,6 +63,8 @@ function ticksOf(clip: EditorClip): number[] {
 const distances = (heard: readonly number[], wanted: readonly number[]) =>
   heard.map(at => Math.min(...wanted.map(ms => Math.abs(at - ms))))
 
+const CROSSING_MS = 300
+
 const slower = {
   points: [
     { atPct: 0, speed: 3 },
@@ -114,6 +119,45 @@ test.each(SPEED_RAMPS)('the speed ramp $key can follow a transition', async ({ c
     expect(heard.length).toBeGreaterThan(1)
     expect(Math.max(...distances(heard, ticksOf(ramp)))).toBeLessThan(10)
   }
+})
+
+/** `SEEDS=1-200 npx vitest run --project unit audioGraph` listens to many more. */
+const [firstSeed = 1, lastSeed = firstSeed] = (process.env.SEEDS ?? '1-6').split('-').map(Number)
+const seeds = Array.from({ length: lastSeed - firstSeed + 1 }, (_, i) => firstSeed + i)
+
+test.each(seeds)('random clips sound when their picture is seen: seed %i', async seed => {
+  const random = seededRandom(seed)
+  const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)] as T
+  const timings: readonly (() => Partial<EditorClip>)[] = [
+    () => ({}),
+    () => ({ speed: pick([0.5, 0.75, 1.5, 2.1]) }),
+    () => ({ speedCurve: pick(SPEED_RAMPS).curve }),
+    () => ({ speedCurve: pick(SPEED_RAMPS).curve, reversed: true }),
+    () => ({ reversed: true }),
+  ]
+  let startMs = 0
+  const lane = (id: string): ClipSketch => {
+    const durationMs = 400 + Math.floor(1200 * random())
+    const transitionAfter = random() < 0.5 ? { type: 'fade', durationMs: CROSSING_MS } : null
+    const inMs = pick([0, 100, 3000])
+    const clip = { id, startMs, durationMs, inMs, transitionAfter, muted: random() < 0.2, ...pick(timings)() }
+    startMs += durationMs + (random() < 0.3 ? 300 : 0)
+    return { ...clip, srcUrl: ticks(), srcDurationMs: 20_000 }
+  }
+  const main = ['M1', 'M2', 'M3', 'M4', 'M5'].map(lane)
+  // Another layer, too quiet to be mistaken, has the sounds mixed.
+  const quiet = { id: 'A1', startMs: 700, durationMs: 900, volume: 0.01 }
+  const film = sampleComposition([...main, quiet])
+  const sound = await renderedSound(planOf(film, { audioOnly: true }))
+  expect(Math.abs(sound.length / 48 - Math.max(...film.clips.map(clipEndMs)))).toBeLessThan(17)
+
+  const clips = film.clips.filter(({ id }) => id !== 'A1')
+  const isNearCut = (ms: number) =>
+    clips.some(clip => [clip.startMs, clipEndMs(clip)].some(cut => Math.abs(ms - cut) < CROSSING_MS / 2 + 30))
+  const heard = heardTicks(sound).filter(ms => !isNearCut(ms))
+  const wanted = clips.filter(({ muted }) => !muted).flatMap(ticksOf)
+  expect(Math.max(0, ...distances(heard, wanted))).toBeLessThan(12)
+  expect(heard.length).toBeGreaterThanOrEqual(Math.floor(wanted.filter(ms => !isNearCut(ms)).length / 2))
 })
 
 test('sound stays in time after a short ramp that a silent clip went over into', async () => {

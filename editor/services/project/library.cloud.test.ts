@@ -1,5 +1,6 @@
 // @vitest-environment node
 import { expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import { freeCopyName, freeFolderName } from './library/itemNames'
 import type { LibraryEntry } from './library/libraryEntry'
 import { newDevice, openPage, snapshot } from './testing/device'
@@ -78,6 +79,21 @@ test('without a connection remembered folders show, and others say why they do n
   await next.openFolder(next.entries.value[1] ?? { id: '', name: '' })
   expect(next.error.value).toBe('You’re offline, and this folder isn’t saved yet.')
   await cloud.restart()
+})
+
+test('a project that was worked on leads its folder before the cloud says so', async () => {
+  const { cloud, page, library, named, names } = await start()
+  for (const name of ['First', 'Second', 'Third']) await addProject(cloud, name, library.rootFolderId.value)
+  await library.createFolder('Trips')
+  expect(names()).toEqual(['Trips', 'Third', 'Second', 'First'])
+  const { session } = page
+  expect(await session.openProject(cloud.orgId, named('First').id, 'First')).toBeNull()
+  session.queueSave(cloud.orgId, () => snapshot('Edited'))
+  session.close()
+  const listings: string[][] = []
+  watch(library.entries, () => listings.push(names()), { flush: 'sync' })
+  await library.refresh()
+  expect(listings[0]).toEqual(['Trips', 'First', 'Third', 'Second'])
 })
 
 test('a root deleted elsewhere is looked for anew', async () => {

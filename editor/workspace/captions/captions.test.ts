@@ -98,32 +98,3 @@ test('pauses are cut in one step, and silence is not listened to', async () => {
   expect(tidying.error.value).toContain('Add a clip with sound first')
   expect(generateCaptions).toHaveBeenCalledOnce()
 })
-
-test('what a closed project still waits for does not hold up the next one', async () => {
-  const { editor, captions, tidying, generateCaptions } = talkingProject()
-  let project = 1
-  editor.projectMark = () => {
-    const mark = project
-    return () => mark === project
-  }
-  const lateAnswers: (() => void)[] = []
-  generateCaptions.mockImplementation(
-    () => new Promise((_, reject) => lateAnswers.push(() => reject(new Error('too late')))),
-  )
-  const begin = () => [
-    captions.generateCaptionTracks({ scope: 'all', languages: ['en'], look }),
-    tidying.analyseAudioForTidy(),
-  ]
-  const runs = begin()
-  project++
-  captions.close()
-  tidying.close()
-  expect([captions.busy.value, tidying.busy.value]).toEqual([false, false])
-
-  void begin()
-  expect(generateCaptions).toHaveBeenCalledTimes(4)
-  lateAnswers.slice(0, 2).forEach(answer => answer())
-  await Promise.all(runs)
-  expect([captions.busy.value, tidying.busy.value]).toEqual([true, true])
-  expect([captions.error.value, tidying.error.value]).toEqual(['', ''])
-})

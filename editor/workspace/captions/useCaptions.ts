@@ -47,7 +47,6 @@ export function useCaptions(editor: EditorContext) {
 
   async function generateCaptionTracks({ scope, languages, look }: CaptionRequest): Promise<void> {
     if (!props.generateCaptions || busy.value) return
-    const isStillOpen = editor.projectMark()
     busy.value = true
     error.value = ''
     const stopWatching = watchProgress()
@@ -57,7 +56,6 @@ export function useCaptions(editor: EditorContext) {
         ...comp.exportPayload(),
         ...(range && { rangeStartMs: range.startMs, rangeEndMs: range.endMs }),
       })
-      if (!isStillOpen()) return
       if (!answer) throw new Error('no answer')
       const { segments, language: spoken = 'en' } = answer
       if (segments.length === 0) {
@@ -66,16 +64,15 @@ export function useCaptions(editor: EditorContext) {
       }
       const { sets, lacking, shortfall } = await captionSets(segments, spoken, languages)
       await captionFontReady(look)
-      if (!isStillOpen()) return
       const [active = spoken] = Object.keys(sets)
       const count = comp.setCaptionLanguages(sets, active, look)
       isOpen.value = false
       tell(count, Object.keys(sets).length, lacking, shortfall)
     } catch {
-      if (isStillOpen()) error.value = 'Couldn’t generate captions — try again.'
+      error.value = 'Couldn’t generate captions — try again.'
     } finally {
       stopWatching()
-      if (isStillOpen()) busy.value = false
+      busy.value = false
     }
   }
 
@@ -124,9 +121,7 @@ export function useCaptions(editor: EditorContext) {
   }
 
   async function restyleCaptions(look: CaptionLook): Promise<void> {
-    const isStillOpen = editor.projectMark()
     await captionFontReady(look)
-    if (!isStillOpen()) return
     const count = comp.setCaptionStyle(look)
     isOpen.value = false
     if (count > 0) showToast(`🎨 ${countText(count, 'caption')} restyled`)
@@ -153,15 +148,8 @@ export function useCaptions(editor: EditorContext) {
       void learnAbilities()
     },
     async showCaptionLanguage(code: string): Promise<void> {
-      const isStillOpen = editor.projectMark()
       await captionFontReady(comp.captionState.look)
-      if (!isStillOpen()) return
       if (comp.switchCaptionLang(code)) showToast(`Showing ${captionLanguageLabel(code)} captions`)
-    },
-    /** What is under way belongs to the project that closes: the next one can begin its own. */
-    close(): void {
-      isOpen.value = isExporting.value = busy.value = false
-      error.value = ''
     },
   }
 }

@@ -21,7 +21,6 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
 
   async function analyseAudioForTidy(): Promise<void> {
     if (!props.generateCaptions || busy.value) return
-    const isStillOpen = editor.projectMark()
     error.value = ''
     const payload = comp.tidyAnalysisPayload()
     if (!payload) {
@@ -30,7 +29,6 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
     }
     busy.value = true
     const answer = await props.generateCaptions({ ...payload, purpose: 'tidy' }).catch(() => null)
-    if (!isStillOpen()) return
     busy.value = false
     if (!answer?.words.some(({ text }) => text.trim())) {
       // With nothing said, the whole film would count as one pause.
@@ -62,12 +60,6 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
       showToast(
         `🧹 ${countText(cuts, 'cut')} — ${lengthLabel(removedMs)} shorter. Undo anytime (${withCommand('Z')})`,
       )
-    },
-    /** As with captions, the next project waits for nothing. */
-    close(): void {
-      isOpen.value = busy.value = false
-      error.value = ''
-      analysis.value = null
     },
   }
 }

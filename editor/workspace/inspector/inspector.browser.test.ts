@@ -138,7 +138,7 @@ test('undo in the text field takes back what was typed in one go', async () => {
   const before = words()
   const field = panel.find('eip-text-content')
   await userEvent.click(field)
-  await userEvent.keyboard(' by night')
+  await userEvent.keyboard(' 2')
   expect(words()).not.toBe(before)
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(words()).toBe(before)

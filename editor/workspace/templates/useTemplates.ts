@@ -187,9 +187,6 @@ export function useTemplates(editor: EditorContext) {
     openSaving,
     saveProjectAsTemplate,
     /** An assistant can open another project while a dialog is up. */
-    close(): void {
-      gallery.value.isOpen = saving.value.isOpen = isPicking.value = false
-    },
   }
 }
 

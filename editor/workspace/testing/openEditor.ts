@@ -24,7 +24,6 @@ export function editorWith(given: EditorProps = {}) {
     ) as EditorContext['playback'],
     shelf: createMediaShelf(comp),
     props,
-    projectMark: () => () => true,
     showToast: text => void toasts.push(text),
     emit: (name, ...payload) => void events.push([name, ...payload]),
   }

@@ -1,5 +1,5 @@
 import { editorStorage, storedJson } from '../../storage'
-import type { LibraryEntry } from './libraryEntry'
+import { libraryItemKey, type LibraryEntry } from './libraryEntry'
 
 interface FolderListing {
   entries: LibraryEntry[]
@@ -36,6 +36,16 @@ export class LibraryCache {
 
   listing(orgId: string, folderId: string): LibraryEntry[] | null {
     return this.read().folders[`${orgId}:${folderId}`]?.entries ?? null
+  }
+
+  /** The folder that an entry was last listed in. */
+  folderWith(orgId: string, entry: LibraryEntry): string | undefined {
+    const key = libraryItemKey(entry)
+    const ofWorkspace = `${orgId}:`
+    return Object.entries(this.read().folders)
+      .filter(([place]) => place.startsWith(ofWorkspace))
+      .find(([, { entries }]) => entries.some(listed => libraryItemKey(listed) === key))?.[0]
+      .slice(ofWorkspace.length)
   }
 
   remember(orgId: string, folderId: string, entries: LibraryEntry[]): void {

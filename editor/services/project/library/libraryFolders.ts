@@ -120,10 +120,21 @@ export class LibraryFolders {
     if (isRetry) this.complain('This folder no longer exists — it may have been deleted in the portal.')
   }
 
-  /** A project that was just made is in its folder, also when the cloud can't be asked any more. */
-  noteMade(orgId: string, folderId: string, made: LibraryEntry): void {
+  /**
+   * A project that was worked on leads those of its folder from now on: tiles that changed places only with the
+   * cloud's answer would do so under the pointer. A new one is listed too, also when the cloud can't be asked.
+   */
+  noteWorkedOn(orgId: string, project: LibraryEntry, newIn: string | null): void {
+    const folderId = this.cache.folderWith(orgId, project) ?? newIn
+    if (!folderId) return
     const listed = this.cache.listing(orgId, folderId) ?? []
-    if (!listed.some(({ id }) => id === made.id)) this.cache.remember(orgId, folderId, [...listed, made])
+    const isProject = (entry: LibraryEntry) => libraryItemKey(entry) === libraryItemKey(project)
+    const others = listed.filter(entry => !isProject(entry))
+    this.cache.remember(orgId, folderId, [
+      ...others.filter(({ kind }) => kind === 'folder'),
+      { ...listed.find(isProject), ...project },
+      ...others.filter(({ kind }) => kind === 'project'),
+    ])
   }
 
   private async findDrafts(orgId: string, number: number): Promise<void> {

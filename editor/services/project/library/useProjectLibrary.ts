@@ -24,7 +24,7 @@ function createLibrary() {
   const changes = new LibraryChanges(state, folders)
   const session = useEditorSession()
   const dropped = new DroppedFiles(state, folders, session)
-  effectScope(true).run(() => noteMadeProjects(folders, session))
+  effectScope(true).run(() => noteWork(folders, session))
   registerFolders(
     () => folders.ensureRoot(),
     orgId => folders.rootFor(orgId),
@@ -51,11 +51,14 @@ function createLibrary() {
   }
 }
 
-function noteMadeProjects(folders: LibraryFolders, session: EditorSession): void {
-  watch([session.project, session.projectFileId], ([project, id], [before, idBefore]) => {
-    const { workspace, folderId, name } = project
-    if (project !== before || idBefore !== null || !id || !workspace || !folderId.value) return
-    const made = { kind: 'project', id, name: name.value, updatedAt: Date.now() } as const
-    folders.noteMade(workspace, folderId.value, made)
+/** Tells the library which project was saved, or left with edits that are still on their way. */
+function noteWork(folders: LibraryFolders, session: EditorSession): void {
+  const { project, projectFileId, savedAt, open } = session
+  watch([project, savedAt, open], ([{ workspace, folderId, name }, saved, isOpen], [before, savedBefore]) => {
+    const id = projectFileId.value
+    if (project.value !== before || !id || !workspace) return
+    if (saved === savedBefore && (isOpen || !session.hasUnsyncedWork())) return
+    const entry = { kind: 'project', id, name: name.value, updatedAt: Date.now() } as const
+    folders.noteWorkedOn(workspace, entry, folderId.value)
   })
 }
