@@ -47,6 +47,19 @@ test('a window opens where the last one stood, if that display is still there', 
   expect((await create()).bounds.width).toBe(1560)
 })
 
+test('further windows leave an edge of those before them in sight', async () => {
+  runtime.screens = [left]
+  const first = await create()
+  first.bounds = { x: 300, y: 100, width: 1280, height: 840 }
+  runtime.emit('boundsChanged', first)
+  await vi.waitFor(() => expect(store.get(boundsKey)).toContain('1280'))
+  const places = [await create(), await create()].map(({ bounds }) => [bounds.x, bounds.y, bounds.width])
+  expect(places).toEqual([
+    [336, 136, 1280],
+    [0, 0, 1280],
+  ])
+})
+
 test('a first window leaves room for its frame on a small screen', async () => {
   runtime.screens = [display({ x: 0, y: 0, width: 1280, height: 760 })]
   expect((await create()).bounds).toEqual({ x: 4, y: 20, width: 1272, height: 680 })

@@ -6,6 +6,7 @@ import { displayOf } from './displays'
 import type { KeyValueStore } from './keyValueStore'
 import {
   atLeastSmallest,
+  besideOthers,
   firstBounds,
   parseRememberedBounds,
   pickStartupBounds,
@@ -129,7 +130,9 @@ export class EditorWindows {
     const record = pickStartupBounds(parseRememberedBounds(this.#store.get(boundsKey)), displays, current)
     if (!record) return this.#runtime.openWindow({ bounds: current && firstBounds(current) })
     const { maximized, savedAt: _, ...bounds } = record
-    return this.#runtime.openWindow({ bounds, state: maximized ? 'maximized' : 'normal' })
+    if (maximized) return this.#runtime.openWindow({ bounds, state: 'maximized' })
+    const others = await Promise.all(this.#byUse.map(window => window.normalBounds().catch(() => bounds)))
+    return this.#runtime.openWindow({ bounds: besideOthers(bounds, others, displays), state: 'normal' })
   }
 
   async #currentDisplay(displays: readonly Display[]): Promise<Display | undefined> {

@@ -14,6 +14,8 @@ const usualSize = { width: 1560, height: 980 }
 const smallestSize = { width: 1100, height: 720 }
 /** What the system may draw around a window, which its bounds don't tell. */
 const frame = { width: 8, height: 40 }
+/** How much of a window below another one can be seen and grabbed. */
+const step = 36
 
 /**
  * The record of the display the person is working on, else the latest that still lies on some display, else null.
@@ -56,6 +58,24 @@ export function atLeastSmallest(area: Area, displays: readonly Display[]): Area 
   const height = Math.max(area.height, Math.min(smallestSize.height, room.height))
   return width === area.width && height === area.height ? area : { ...area, width, height }
 }
+
+/** Steps aside from windows that it would hide; past the display's corner it begins anew at the other one. */
+export function besideOthers(area: Area, others: readonly Area[], displays: readonly Display[]): Area {
+  const workArea = displayOf(area, displays)?.workArea
+  if (!workArea) return area
+  const room = roomIn(workArea)
+  let place = area
+  for (let tries = others.length; tries > 0 && others.some(other => hides(place, other)); tries--) {
+    const next = { ...place, x: place.x + step, y: place.y + step }
+    const fits =
+      next.x + next.width <= workArea.x + room.width && next.y + next.height <= workArea.y + room.height
+    place = fits ? next : { ...place, x: workArea.x, y: workArea.y }
+  }
+  return place
+}
+
+const hides = (area: Area, other: Area) =>
+  Math.max(Math.abs(area.x - other.x), Math.abs(area.y - other.y)) < step
 
 const roomIn = ({ width, height }: Area) => ({ width: width - frame.width, height: height - frame.height })
 

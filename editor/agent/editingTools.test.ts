@@ -110,7 +110,7 @@ test.each<[tool: string, args: Record<string, unknown>, summary: string]>([
   ],
   ['set_clip_eq', { clip_id: 'M2', preset: 'voice' }, 'Shaped the sound on "M2" (voice).'],
   // ---- Titles and shapes ----
-  ['add_text', { content: 'Two', at_ms: 1000 }, 'Added text "Two" at 0:01.0.'], // after the one that is there
+  ['add_text', { content: 'Two', at_ms: 1000 }, 'Added text "Two" at 0:01.0.'],
   ['update_text', { clip_id: 'M2' }, 'Clip M2 is not a text clip.'],
   [
     'update_text',

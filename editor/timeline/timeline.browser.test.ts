@@ -119,6 +119,9 @@ test('clicks select, and never leave an undo step', async () => {
   expect(page.comp.selectedClipIds).toEqual(['o', 'a', 'b', 'c'])
   await click('etl-lane-video', {})
   expect(page.comp.selectedClipIds).toEqual([])
+  await click('etl-clip-b')
+  await page.press('editor-timeline', { part: '.etl-below' }).release()
+  expect(page.comp.selectedClipIds).toEqual([])
   expect(page.comp.canUndo).toBe(false)
 })
 

@@ -20,10 +20,7 @@ function takeTurn(view: Window): void {
 }
 
 /** Hands out a list; when many come into it together, bit by bit. */
-export function useInSteps<T>(
-  all: () => readonly T[],
-  ownerWindow: () => Window,
-): ComputedRef<readonly T[]> {
+export function useInSteps<T>(all: () => readonly T[], ownerWindow: () => Window): ComputedRef<readonly T[]> {
   const turns = shallowRef(0)
   let turnsUsed = 0
   const step = () => void turns.value++

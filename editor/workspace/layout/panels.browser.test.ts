@@ -133,3 +133,14 @@ test('a panel lives on in its own window and comes back as it was', async () => 
   await expect.poll(() => boxOf('library')).toEqual([8, 8, 300, 352])
   expect(find('library').scrollTop).toBe(700)
 })
+
+test('the editor that follows at once begins in one window', async () => {
+  await dragBy(centreOf(find('ave-float-library')), 0, 0)
+  await expect.poll(() => loadWorkspaceLayout()?.panels.library?.pipped).toBe(true)
+  close()
+  window.open = vi.fn(() => null)
+  await openPanels()
+  expect(boxOf('library')[0]).toBe(8)
+  expect(loadWorkspaceLayout()?.panels.library?.pipped).toBe(false)
+  expect(window.open).not.toHaveBeenCalled()
+})

@@ -15,6 +15,9 @@ import {
 
 const SAVE_AFTER_MS = 400
 
+/** Saves the layout that a closed editor left behind, before the next one reads it. */
+let saveLeftLayout = () => {}
+
 interface Elements {
   body: Ref<HTMLElement | null>
   topRow: Ref<HTMLElement | null>
@@ -124,6 +127,7 @@ export function useSavedLayout({ layout, body, fitWorkspaceColumns }: LayoutStat
     captureWorkspaceLayout,
     applyWorkspaceLayout,
     open(): void {
+      saveLeftLayout()
       restore()
       fitWorkspaceColumns()
       sizes = new ResizeObserver(fitWorkspaceColumns)
@@ -141,6 +145,10 @@ export function useSavedLayout({ layout, body, fitWorkspaceColumns }: LayoutStat
       // The next project opens in one window; leaving the program now keeps the panels where they are.
       windows.reattachAllPanels()
       saveSoon()
+      saveLeftLayout = () => {
+        saveLeftLayout = () => {}
+        flush()
+      }
     },
   }
 }
