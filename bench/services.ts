@@ -148,21 +148,22 @@ async function saveOnce(comp: CompositionStore): Promise<void> {
   await session.flushSave('org')
 }
 
-/** What a minute of edits without a pause costs the page in copies and saves, for each second of it. */
+/** What edits without a pause cost the page in copies and saves, for each second: five steps, and a twentieth save. */
 async function steadyEditing(comp: CompositionStore): Promise<number> {
   const session = useEditorSession()
   const changes = new CompositionChanges(comp.composition, () => {})
-  let busyMs = 0
-  for (let step = 0; step < 300; step++) {
-    comp.updateClip(`c${step}`, { opacity: Math.random() })
+  const steps: number[] = []
+  const saves: number[] = []
+  for (let step = 0; step < 900; step++) {
+    comp.updateClip(`c${step % clipCount}`, { opacity: Math.random() })
     await nextTick()
     const startMs = performance.now()
     session.queueSave('org', () => comp.snapshotForSave(), changes.take())
-    busyMs += performance.now() - startMs
-    if (step % 100 === 99) busyMs += await busyDuring(() => session.flushSave('org'))
+    steps.push(performance.now() - startMs)
+    if (step % 100 === 99) saves.push(await busyDuring(() => session.flushSave('org')))
   }
   changes.stop()
-  return busyMs / 60
+  return 5 * percentiles(steps).median + percentiles(saves).median / 20
 }
 
 /** Processor time of this thread; the stubs' own share is small. */

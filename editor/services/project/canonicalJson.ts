@@ -51,29 +51,19 @@ interface WrittenKey {
   following: string
 }
 
-interface Shape {
-  /** As they stand in the record. */
-  keys: string[]
-  order: WrittenKey[]
-}
-
 /** A project holds thousands of records with the same few sets of fields; sorting them was most of the work. */
-const knownShapes = new Map<number, Shape[]>()
-const MOST_OF_A_LENGTH = 30
+const knownOrders = new Map<string, WrittenKey[]>()
 
 function sortedKeys(record: Record<string, unknown>): WrittenKey[] {
   const keys = Object.keys(record)
-  const shapes = knownShapes.get(keys.length) ?? []
-  for (const shape of shapes) if (isSame(keys, shape.keys)) return shape.order
-  const order = keys.toSorted().map(key => {
+  const fields = keys.join('\n')
+  const known = knownOrders.get(fields)
+  if (known?.length === keys.length) return known
+  const order = keys.sort().map(key => {
     const written = `${JSON.stringify(key)}:`
     return { key, opening: `{${written}`, following: `,${written}` }
   })
-  if (shapes.length < MOST_OF_A_LENGTH) knownShapes.set(keys.length, [...shapes, { keys, order }])
+  const isPlain = !keys.some(key => key.includes('\n')) // else other fields could read the same when joined
+  if (isPlain && knownOrders.size < 1000) knownOrders.set(fields, order)
   return order
-}
-
-function isSame(keys: string[], others: string[]): boolean {
-  for (let i = 0; i < keys.length; i++) if (keys[i] !== others[i]) return false
-  return true
 }

@@ -95,10 +95,12 @@ export class ProjectOpening {
       const token = this.begin(fileId, projectName)
       const lease = this.current.lease?.fileId === fileId ? this.current.lease : null
       const project = this.current.project.value
+      const before = project.basedOn.value
       const answer = await VideoEditorApi.openProject(orgId, fileId)
-      const isNews = refresh === 'discard' || answer.data?.contentHash !== project.basedOn.value.contentHash
-      if (isNews) return this.apply(orgId, answer, token, { lease, refresh })
-      project.takeCloudName(answer.data?.projectName)
+      const isOvertaken = project.basedOn.value !== before // by a save from here
+      const isNews = !isOvertaken && answer.data?.contentHash !== before.contentHash
+      if (isNews || refresh === 'discard') return this.apply(orgId, answer, token, { lease, refresh })
+      if (!isOvertaken) project.takeCloudName(answer.data?.projectName)
       this.progress.end(token)
       return null
     }

@@ -374,3 +374,20 @@ test('a project that was deleted elsewhere is not tried for ever, and can go on 
   expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('three')
   expect(device.vault.has(fileId ?? '')).toBe(true)
 })
+
+test('an answer that a save from here overtook changes neither the name nor the project', async () => {
+  const { cloud, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const { session } = page
+  cloud.network.holds = /open-project/
+  const refreshing = session.openProject(cloud.orgId, session.projectFileId.value ?? '', 'Trip', {
+    refresh: true,
+  })
+  await vi.waitFor(() => expect(cloud.network.sent.at(-1)).toContain('/open-project/'))
+  session.rename('Holiday')
+  await save(page, cloud.orgId, 'two')
+  cloud.network.letGo()
+  await refreshing
+  expect([session.projectName.value, session.restoredComposition.value]).toEqual(['Holiday', null])
+})

@@ -22,6 +22,9 @@ export async function startRealCloud() {
     /** What the cloud answers in place of its work. */
     refusesWith: null as number | null,
     delayMs: 0,
+    /** Requests whose answer arrives only after `letGo`. */
+    holds: null as RegExp | null,
+    letGo: () => {},
     /** Of the requests that were sent, as "METHOD path". */
     sent: [] as string[],
   }
@@ -32,6 +35,7 @@ export async function startRealCloud() {
     if (network.delayMs) await new Promise(resolve => setTimeout(resolve, network.delayMs))
     if (network.refusesWith) return new Response('{"error":"Not now"}', { status: network.refusesWith })
     const arrived = await realFetch(input, init)
+    if (network.holds?.test(request)) await new Promise<void>(resolve => (network.letGo = resolve))
     if (network.losesAnswersTo?.test(request)) throw new TypeError('The connection was cut')
     return arrived
   }
