@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { startApp } from './app'
 import { cloudOf } from './cloud'
 import { newProject } from './project'
-import { signOut } from './signOut'
+import { signOut, signUp } from './people'
 
 const tile = (page: Page, name: string) => page.getByRole('option', { name, exact: true })
 const clips = (page: Page) => page.locator('[data-testid^="etl-clip-"]')
@@ -88,14 +88,7 @@ test('what one person began stays out of sight of the next, and is there when th
 
   const email = 'mira@example.com'
   const password = 'Abcdefg1!'
-  await page.getByText('Create an account').click()
-  await page.getByLabel('First name').fill('Mira')
-  await page.getByLabel('Last name').fill('Lind')
-  await page.getByLabel('Email').fill(email)
-  await page.getByLabel('Password', { exact: true }).fill(password)
-  await page.getByLabel('Confirm password').fill(password)
-  await page.keyboard.press('Enter')
-  await page.getByText('Confirm your email').waitFor()
+  await signUp(page, { firstName: 'Mira', lastName: 'Lind', email, password })
   await page.keyboard.type(cloud.codeFor(email))
   await page.getByText('Let’s make something').waitFor()
   expect(await tile(page, 'First').count()).toBe(0)

@@ -4,7 +4,7 @@ import { seededRandom } from '../editor/model/fx/random'
 import { startApp, type RunningApp } from './app'
 import { cloudOf } from './cloud'
 import { newProject } from './project'
-import { signOut } from './signOut'
+import { signOut, signUp } from './people'
 
 const seeds = (process.env.TOVU_STEP_SEEDS ?? '1').split(',').map(Number)
 const steps = Number(process.env.TOVU_STEPS ?? 16)
@@ -12,7 +12,7 @@ const steps = Number(process.env.TOVU_STEPS ?? 16)
 /** An edit may be missing after a crash that comes sooner; beyond it, time for a busy machine. */
 const safeAfterMs = 400 + 200
 
-const mira = { email: 'mira@example.com', password: 'Abcdefg1!' }
+const mira = { firstName: 'Mira', lastName: 'Lind', email: 'mira@example.com', password: 'Abcdefg1!' }
 const tile = (page: Page, name: string) => page.getByRole('option', { name, exact: true })
 const clips = (page: Page) => page.locator('[data-testid^="etl-clip-"]')
 const homeShown = (page: Page) => page.getByRole('button', { name: 'New project' }).first().waitFor()
@@ -35,14 +35,7 @@ class SharedComputer {
     const cloud = cloudOf(this.app)
     await homeShown(page)
     await signOut(page)
-    await page.getByText('Create an account').click()
-    await page.getByLabel('First name').fill('Mira')
-    await page.getByLabel('Last name').fill('Lind')
-    await page.getByLabel('Email').fill(mira.email)
-    await page.getByLabel('Password', { exact: true }).fill(mira.password)
-    await page.getByLabel('Confirm password').fill(mira.password)
-    await page.keyboard.press('Enter')
-    await page.getByText('Confirm your email').waitFor()
+    await signUp(page, mira)
     await page.keyboard.type(cloud.codeFor(mira.email))
     await homeShown(page)
     this.person = 'mira'

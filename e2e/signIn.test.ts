@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
 import { cloudOf } from './cloud'
-import { signOut } from './signOut'
+import { signOut, signUp } from './people'
 
 const email = 'mira@example.com'
 const password = 'Abcdefg1!'
@@ -20,14 +20,7 @@ test('a person signs out, up, and in again with a second factor; an expired sess
   await page.getByText('Let’s make something').waitFor() // the first start asks nothing
   await signOut(page)
 
-  await page.getByText('Create an account').click()
-  await page.getByLabel('First name').fill('Mira')
-  await page.getByLabel('Last name').fill('Lind')
-  await page.getByLabel('Email').fill(email)
-  await page.getByLabel('Password', { exact: true }).fill(password)
-  await page.getByLabel('Confirm password').fill(password)
-  await page.keyboard.press('Enter')
-  await page.getByText('Confirm your email').waitFor()
+  await signUp(page, { firstName: 'Mira', lastName: 'Lind', email, password })
   await page.keyboard.type('000000')
   await page.getByText('That code is not right').waitFor()
   await page.keyboard.type(cloud.codeFor(email).toLowerCase())

@@ -1,10 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp, type RunningApp } from './app'
-import { clipsNamed, exportVideo, newProject } from './project'
+import { clipsNamed, exportedFilm, newProject } from './project'
 
 async function openProject({ page }: RunningApp, fileName: string) {
   await newProject(page)
@@ -43,13 +41,6 @@ function onsetsIn(file: string): number[] {
   return levels.flatMap((_, at) =>
     isHeard(at) && [1, 2, 3, 4, 5].every(back => !isHeard(at - back)) ? at / 10 : [],
   )
-}
-
-async function exportedFilm({ page, savedDir }: RunningApp): Promise<string> {
-  await exportVideo(page)
-  await page.getByText(/^Saved “/).waitFor()
-  const [name = ''] = await readdir(savedDir)
-  return join(savedDir, name)
 }
 
 test('two characters speak a script, which is moved and then heard in the film at its time', async () => {

@@ -1,5 +1,5 @@
 import { countText } from '../../model/countText'
-import type { FileTarget } from '../../services/project/sessionState'
+import type { FileTarget } from '../../services/project/openProject'
 import type { RenderTarget } from './renderTarget'
 
 /** Where a finished video goes. */

@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import type { RenderPauseCode, RenderResult } from '../../../bridge/localRender'
 import type { RenderPayload } from '../../model/store/payloadTypes'
-import type { FileTarget } from '../../services/project/sessionState'
+import type { FileTarget } from '../../services/project/openProject'
 import type { EditorSession } from '../../services/project/useEditorSession'
 import { apiUrl } from '../../services/requestHeaders'
 import type { PublishAccount, RenderJobVariant } from '../../services/videoEditorRecords'

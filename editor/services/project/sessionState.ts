@@ -2,8 +2,6 @@ import type { Ref } from 'vue'
 import { useSharedState } from '../sharedState'
 import type { LeaseHolder } from '../videoEditorRecords'
 
-export type { FileTarget } from './openProject'
-
 /** An upload of media that the project's clips know by a placeholder id until it ends. */
 export interface MediaTransfer {
   /** "pending-…" for uploads, "local:…" for media that is safe on this device meanwhile. */
