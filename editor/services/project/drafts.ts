@@ -1,13 +1,11 @@
 import type { UncleanProject } from '../../../bridge/durability'
 import { useEditorAuth } from '../accountSession'
 import { isDraftKey, workspaceOf } from './keptKeys'
-import { keptProjects, sendKeptProject } from './keptProjects'
+import { fileOfKept, keptProjects, sendKeptProject } from './keptProjects'
 import { withLockOrSkip } from './pageLocks'
 
 /** Drafts are projects that the cloud has never had. Here they are found, and find their way there. */
 
-/** The files that drafts became in this page. */
-const files = new Map<string, string>()
 const sending = new Map<string, Promise<unknown>>()
 const lockOf = (draftKey: string) => `tovu-draft:${draftKey}`
 
@@ -15,15 +13,13 @@ const lockOf = (draftKey: string) => `tovu-draft:${draftKey}`
 export async function keptDrafts(orgId: string): Promise<UncleanProject[]> {
   const orgIds = [orgId, ...useEditorAuth().organizations.value.map(({ id }) => id)]
   const isHere = (key: string) => isDraftKey(key) && (workspaceOf(key, orgIds) ?? orgId) === orgId
-  return (await keptProjects()).filter(({ projectKey }) => isHere(projectKey) && !files.has(projectKey))
+  return (await keptProjects()).filter(({ projectKey }) => isHere(projectKey) && !fileOfKept(projectKey))
 }
-
-export const noteFileOfDraft = (draftKey: string, fileId: string): void => void files.set(draftKey, fileId)
 
 /** The file that a draft became, or is about to become. */
 export async function fileOfDraft(draftKey: string): Promise<string | null> {
   await sending.get(draftKey)
-  return files.get(draftKey) ?? null
+  return fileOfKept(draftKey)
 }
 
 export type TakenDraft = Promise<(() => void) | null>
@@ -49,11 +45,10 @@ export async function sendDrafts(
   let sent = 0
   for (const draft of folderId ? drafts : []) {
     const { projectKey } = draft
-    const work = withLockOrSkip(lockOf(projectKey), async () => {
-      const outcome = await sendKeptProject(orgId, draft, folderId)
-      if ('fileId' in outcome) noteFileOfDraft(projectKey, outcome.fileId)
-    })
-    sending.set(projectKey, work)
+    sending.set(
+      projectKey,
+      withLockOrSkip(lockOf(projectKey), () => sendKeptProject(orgId, draft, folderId)),
+    )
     if (await fileOfDraft(projectKey)) sent++
   }
   return { sent, left: drafts.length - sent }

@@ -1,21 +1,12 @@
-type FolderFallback = (orgId: string) => Promise<string | null>
+type FindFolder = (orgId: string) => Promise<string | null>
 
-let registered: FolderFallback | null = null
-
-let libraryFolder: FolderFallback = async () => null
+const none: FindFolder = async () => null
+let folders = { home: none, fallback: none }
 
 /** The library knows where projects lie, and where one goes whose own folder is gone. */
-export function registerFolders(home: FolderFallback, fallback: FolderFallback): void {
-  libraryFolder = home
-  registered = fallback
+export function registerFolders(home: FindFolder, fallback: FindFolder): void {
+  folders = { home, fallback }
 }
 
-export const homeFolder = (orgId: string): Promise<string | null> => libraryFolder(orgId).catch(() => null)
-
-export async function fallbackFolder(orgId: string): Promise<string | null> {
-  try {
-    return (await registered?.(orgId)) ?? null
-  } catch {
-    return null
-  }
-}
+export const homeFolder: FindFolder = orgId => folders.home(orgId).catch(() => null)
+export const fallbackFolder: FindFolder = orgId => folders.fallback(orgId).catch(() => null)

@@ -50,10 +50,24 @@ export async function sendKeptProject(
     fallbackFolder: async () => null,
   })
   if (!('saved' in outcome)) return { error: 'error' in outcome ? outcome.error : 'It changed meanwhile.' }
-  forgetFirstSave(projectKey)
-  await forgetVaultCopy(projectKey)
-  moveTakes(projectKey, fileKey(outcome.saved.fileId))
-  return { fileId: outcome.saved.fileId }
+  const { fileId } = outcome.saved
+  await becomeFile(projectKey, fileId, fileKey(fileId))
+  return { fileId }
+}
+
+/** The files that kept projects became in this page. */
+const files = new Map<string, string>()
+export const fileOfKept = (key: string): string | null => files.get(key) ?? null
+
+/**
+ * The cloud has a kept project under a new file. Its first save is forgotten last: as long as the old copy is there,
+ * it could be sent again.
+ */
+export async function becomeFile(key: string, fileId: string, newKey: string): Promise<void> {
+  files.set(key, fileId)
+  await forgetVaultCopy(key)
+  moveTakes(key, newKey)
+  forgetFirstSave(key)
 }
 
 /** For an account that is deleted. What names nobody may be somebody else's, and stays. */

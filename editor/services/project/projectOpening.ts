@@ -70,16 +70,19 @@ export class ProjectOpening {
     options: OpenProjectOptions = {},
   ): Promise<string | null> {
     if (!isDraftKey(id)) return this.openFile(orgId, id, projectName, options)
-    const { project, saver } = this.current
-    if (project.value.vaultKey === id) {
-      if (project.value.isOpen.value) {
-        this.page.minimized.value = false
-        return null
-      }
-      await saver.flush() // it was closed a moment ago, and may become a file now
-    }
+    // Closed a moment ago, it may become a file now.
+    if (this.current.project.value.vaultKey === id && (await this.isBack())) return null
     const fileId = await fileOfDraft(id)
     return fileId ? this.openFile(orgId, fileId, projectName, options) : this.openKept(orgId, id)
+  }
+
+  /** Shows the page's project again if it is still open. Else the cloud must have its last edits first. */
+  private async isBack(): Promise<boolean> {
+    const { project, saver } = this.current
+    const isOpen = project.value.isOpen.value
+    if (isOpen) this.page.minimized.value = false
+    else await saver.flush()
+    return isOpen
   }
 
   private async openFile(
@@ -105,13 +108,8 @@ export class ProjectOpening {
       return null
     }
     const before = this.current.project.value
-    if (before.fileId.value === fileId && !before.readOnly.value && !takeover) {
-      if (before.isOpen.value) {
-        this.page.minimized.value = false
-        return null
-      }
-      await this.current.saver.flush() // it was closed a moment ago: the cloud must have its last edits
-    }
+    const isSame = before.fileId.value === fileId && !before.readOnly.value && !takeover
+    if (isSame && (await this.isBack())) return null
     if (projectName && (await currentEditorShell()?.claimProject?.(projectName)) === false) return null
     const token = this.begin(fileId, projectName)
     const claim = await claimLease(orgId, fileId, takeover, this.current.onLeaseLost)

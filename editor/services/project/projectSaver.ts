@@ -12,15 +12,14 @@ import {
 } from './cloudSave'
 import { compositionHash } from './compositionHash'
 import { takenOverBy, type SaveConflict } from './conflicts'
-import { noteFileOfDraft } from './drafts'
-import { forgetFirstSave } from './firstSaves'
 import { fallbackFolder } from './folderFallback'
+import { becomeFile } from './keptProjects'
 import { type OpenProject, untitled } from './openProject'
-import { type ConfirmedMarks, forgetVaultCopy } from './projectVault'
+import type { ConfirmedMarks } from './projectVault'
 import { documentOf, type PayloadGetter, type SavedDocument } from './savedDocument'
 import type { CopyChoice, SaveRight, TakenOver } from './saveRight'
 import type { PageState } from './sessionState'
-import { forgetTakesNamedIn, moveTakes } from './unfinishedTakes'
+import { forgetTakesNamedIn } from './unfinishedTakes'
 import { VaultWriter } from './vaultWriter'
 
 const vaultDelayMs = 400
@@ -401,10 +400,7 @@ export class ProjectSaver {
     }
     // Edits made during the save are in the draft's copy already: the project's own must hold them too.
     await this.writeVault((this.pending && documentOf(this.pending)) ?? document)
-    noteFileOfDraft(draftKey, saved.fileId)
-    await forgetVaultCopy(draftKey)
-    moveTakes(draftKey, project.vaultKey)
-    forgetFirstSave(draftKey)
+    await becomeFile(draftKey, saved.fileId, project.vaultKey)
     page.filesChangedSignal.value++
     if (!this.retired) await this.options.onCreated(project)
   }
