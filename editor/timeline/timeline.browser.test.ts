@@ -34,13 +34,18 @@ test.each([
   { name: 'along its layer', clip: 'o', by: [200, 0], lands: ['over', 4333, 2000] },
   { name: 'to the main track, which closes up', clip: 'o', by: [600, 89], lands: ['main', 8000, 2000] },
   { name: 'past its neighbour on the magnetic track', clip: 'a', by: [200, 0], lands: ['main', 3000, 3000] },
-])('a clip moved $name lands where it was shown', async ({ clip, by, lands }) => {
+])('a clip moved $name lands where it was shown, and so do those that made room', async moved => {
+  const { clip, by, lands } = moved
   const page = await timelineWith([...story, overlay])
   const before = page.places()
+  const boxesAtRest = () => {
+    for (const glide of document.getAnimations()) if (glide.playState === 'running') glide.finish()
+    return Object.keys(before).map(id => page.boxOf(`etl-clip-${id}`))
+  }
   const hand = await page.press(`etl-clip-${clip}`).move(by[0] ?? 0, by[1])
-  const shown = page.boxOf(`etl-clip-${clip}`)
+  const shown = boxesAtRest()
   await hand.release()
-  expect(page.boxOf(`etl-clip-${clip}`)).toEqual(shown)
+  expect(boxesAtRest()).toEqual(shown)
   expect(page.places()[clip]).toEqual(lands)
   expectOneStep(page, before)
 })

@@ -3,6 +3,9 @@ import { onScopeDispose, watch, type ShallowRef } from 'vue'
 /** As `--tv-ease`. */
 const EASE_OUT = 'cubic-bezier(0.22, 0.61, 0.36, 1)'
 
+/** To where the tile is seen while clips are being moved. */
+const SHIFTED = 'translateX(var(--etl-shift))'
+
 interface Gliding {
   startMs(): number
   pxPerSec(): number
@@ -30,7 +33,7 @@ export function useGlide(
       const duration = glideMs()
       if (!element.value || duration === null) return
       fromPx = leftPx + ((beforeMs - nowMs) / 1000) * pxPerSec()
-      const way = { transform: [`translateX(${fromPx}px)`, 'translateX(0)'] }
+      const way = { transform: [`translateX(calc(var(--etl-shift) + ${fromPx}px))`, SHIFTED] }
       glide = element.value.animate(way, { duration, easing: EASE_OUT })
     },
     { flush: 'post' },
