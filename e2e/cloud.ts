@@ -1,8 +1,13 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import type { RunningApp } from './app'
 
 const empty = { width: 1920, height: 1080, fps: 30, tracks: [], clips: [] }
+
+/** The page can't reach the cloud; the device itself goes on working. */
+export const cutOff = (page: Page) => page.route(/\/api\/v1\//, route => route.abort())
+export const reconnect = (page: Page) => page.unrouteAll()
 
 /** The application's own cloud, asked as the person who is signed in. Paths begin with "~" below their workspace. */
 export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>) {

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
-import { cloudOf } from './cloud'
+import { cloudOf, cutOff, reconnect } from './cloud'
 import { newProject } from './project'
 import { signOut, signUp } from './people'
 
@@ -11,10 +11,6 @@ const onlyHere = (page: Page) => page.getByText('Only on this device')
 
 /** A crash may take no edit older than this. */
 const onDeviceWithinMs = 400
-
-/** The page can't reach the cloud; the device itself goes on working. */
-const cutOff = (page: Page) => page.route(/\/api\/v1\//, route => route.abort())
-const reconnect = (page: Page) => page.unrouteAll()
 
 async function beginProject(page: Page, name: string) {
   await newProject(page, name)

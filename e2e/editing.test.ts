@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
+import { cutOff } from './cloud'
 import { keptProjects } from './kept'
 import { newProject } from './project'
 
@@ -92,6 +93,7 @@ test('an edit made just before quitting is there at the next start; after a cras
   const again = await app.restart()
   await again.page.getByRole('option').dblclick()
   await expect.poll(() => clips(again.page).count()).toBe(1)
+  await cutOff(again.page)
   await again.page.keyboard.press('Shift+ArrowRight')
   await again.page.keyboard.press('s')
   await expect.poll(() => clips(again.page).count()).toBe(2)
@@ -102,7 +104,7 @@ test('an edit made just before quitting is there at the next start; after a cras
     const kept = await keptProjects(again)
     return cutIn.every(id => kept.includes(id))
   }
-  await expect.poll(isKept).toBe(true) // on this device, but not yet in the cloud
+  await expect.poll(isKept).toBe(true)
   await again.kill()
 
   const afterCrash = await startApp({ dataDir: app.dataDir })

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
+import { cutOff } from './cloud'
 import { newProject } from './project'
 
 /** The browser's own test picture and a beep every second; its questions are answered. */
@@ -96,9 +97,10 @@ test('a take that a crash cut off comes back in its own project, beside its last
   await record(app.page, 'audio')
   await app.page.getByTestId('erd-rec').filter({ hasText: 'REC 00:02' }).waitFor()
   await app.page.getByTestId('erd-shrink').click()
+  await cutOff(app.page)
   await app.page.getByRole('tab', { name: 'Text' }).click()
   await app.page.getByTestId('elp-text-title').click()
-  await app.page.waitForTimeout(1000) // the title is on this device by then, but not yet in the cloud
+  await app.page.waitForTimeout(1000) // the title is on this device by then
   await app.kill()
 
   const { page } = await startApp({ dataDir: app.dataDir, env: devices })

@@ -1,6 +1,7 @@
 import type { Page, Response } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { RunningApp } from './app'
+import { cutOff, reconnect } from './cloud'
 import { sharedAccount } from './devices'
 import { newProject } from './project'
 
@@ -25,10 +26,6 @@ async function save(page: Page) {
   const isSave = (answer: Response) => answer.request().method() === 'PUT' && answer.ok()
   await Promise.all([page.waitForResponse(isSave), page.keyboard.press('Control+s')])
 }
-
-/** The page can't reach the cloud; the device itself goes on working. */
-const cutOff = (page: Page) => page.route(/\/api\/v1\//, route => route.abort())
-const reconnect = (page: Page) => page.unrouteAll()
 
 async function twoDevices() {
   const account = await sharedAccount()
