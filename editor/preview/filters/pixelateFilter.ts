@@ -2,7 +2,7 @@ import { filterElement, WHOLE_BOX } from './filterMarkup'
 
 /**
  * Breaks a picture into blocks of that size: one sample from the middle of each, spread over the block. Where a
- * block at the edge has no middle, the picture itself is left.
+ * block at the edge has no middle, the picture itself is left, but nowhere else: it would be seen through faint blocks.
  */
 export function pixelateFilter(id: string, blockPx: number): string {
   const half = Math.floor(blockPx / 2)
@@ -15,6 +15,8 @@ export function pixelateFilter(id: string, blockPx: number): string {
       '<feTile in="cell" x="0" y="0" width="100%" height="100%" result="cells"/>' +
       '<feComposite in="SourceGraphic" in2="cells" operator="in" result="samples"/>' +
       `<feMorphology in="samples" operator="dilate" radius="${half}" result="blocks"/>` +
-      '<feComposite in="blocks" in2="SourceGraphic" operator="over"/>',
+      `<feMorphology in="cells" operator="dilate" radius="${half}" result="covered"/>` +
+      '<feComposite in="SourceGraphic" in2="covered" operator="out" result="edges"/>' +
+      '<feComposite in="blocks" in2="edges" operator="over"/>',
   )
 }

@@ -1,5 +1,5 @@
 import { fxSpansOfMode, isAtmosFx } from '../../model/fx/catalog'
-import { presenceLevelExpr } from '../../model/fx/levels'
+import { fxWindow, presenceLevelExpr } from '../../model/fx/levels'
 import { fxStrength } from '../../model/fx/span'
 import { activeLookEffects, duotoneColors } from '../../model/look/lookEffects'
 import { clamp } from '../../model/numbers'
@@ -16,8 +16,9 @@ export function applyLayerEffects(context: ChunkContext, layer: Layer): Layer {
   let result = layer
   for (const effect of activeLookEffects(layer.clip)) result = lookEffectFilter(context, result, effect)
   for (const span of fxSpansOfMode(layer.clip, 'presence')) {
-    const reach = { fromMs: span.startMs, toMs: span.startMs + span.durationMs }
-    result = duringSpan(context, result, reach, part => timedEffect(context, part, span))
+    // All of its time: a transition shows a clip before its start and after its end.
+    const { startMs: fromMs, endMs: toMs } = fxWindow(span)
+    result = duringSpan(context, result, { fromMs, toMs }, part => timedEffect(context, part, span))
   }
   return result
 }

@@ -15,7 +15,7 @@ const plainLook =
   ({ graph }, layer, amount) =>
     graph.chain(layer.stream, filters(amount, layer))
 
-/** Blends a changed copy of the picture over it, in RGB. */
+/** Blends the picture with a changed copy, in RGB. */
 function blendCopy(
   { graph }: ChunkContext,
   stream: string,
@@ -23,7 +23,7 @@ function blendCopy(
   blend: string,
 ): string {
   const [under, copy] = graph.split(graph.chain(stream, [TO_RGB]))
-  return graph.chain([graph.chain(copy, filters), under], [blend, TO_YUV])
+  return graph.chain([under, graph.chain(copy, filters)], [blend, TO_YUV])
 }
 
 /** Darkens by a grey picture, white being no change: black lies over the layer as thickly as the picture is dark. */
@@ -72,7 +72,8 @@ const looks: Readonly<Record<LookKind, Look>> = {
   duotone(context, { stream }, amount, { colors }) {
     const [dark, light] = colors ?? DEFAULT_DUOTONE
     const filters = duotoneFilters(context.luts, dark, light)
-    return blendCopy(context, stream, filters, `blend=all_mode=normal:all_opacity=${num(amount, 3)}`)
+    // In this mode the opacity is that of the unchanged picture.
+    return blendCopy(context, stream, filters, `blend=all_mode=normal:all_opacity=${num(1 - amount, 3)}`)
   },
   vignette: darkenBy('vignette'),
   scanlines: darkenBy('scanlines'),

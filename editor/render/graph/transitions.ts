@@ -19,25 +19,21 @@ type Transition = (context: ChunkContext, sides: Sides) => string
 /** No transition at all: the pictures change in the middle. */
 export const CUT = 'cut'
 
-/** How far a transition has come, 0..1, at the middle of the frame of time "t". */
-const progressExpr = ({ grid }: ChunkContext, frames: number) => `((t*${num(grid.fps)}+0.5)/${num(frames)})`
+/** How far a transition has come, 0..1, at the time "t". */
+const progressExpr = ({ grid }: ChunkContext, frames: number) => `(t*${num(grid.fps)}/${num(frames)})`
 
-/**
- * FFmpeg's own transition. It takes the time of a frame's beginning for the whole frame, so the frames get times in
- * their middle, after one more that starts the clock and is dropped again.
- */
+/** FFmpeg's own transition. */
 const ready =
   (name: string): Transition =>
-  ({ graph, grid }, { from, to, frames }) => {
-    const halfFrames = `settb=1/${num(2 * grid.fps)},setpts='max(0,2*N-1)'`
-    const sides = [from, to].map(side => graph.chain(side, ['tpad=start=1:start_mode=clone', halfFrames]))
-    return graph.chain(sides, [
-      `xfade=${xfadeFilter(name)}:duration=${num(frames / grid.fps, 6)}:offset=0`,
-      'trim=start_frame=1',
-      `settb=1/${num(grid.fps)}`,
-      'setpts=N',
-    ])
-  }
+  ({ graph, grid }, { from, to, frames }) =>
+    graph.chain(
+      [from, to],
+      [
+        `xfade=${xfadeFilter(name)}:duration=${num(frames / grid.fps, 6)}:offset=0`,
+        `settb=1/${num(grid.fps)}`,
+        'setpts=N',
+      ],
+    )
 
 /** Changes from one to the other in the middle, while something else covers the cut. */
 const swapped =
@@ -47,7 +43,7 @@ const swapped =
 
 function cutInTheMiddle(context: ChunkContext, { from, to, frames }: Sides): string {
   const { graph } = context
-  const middle = Math.max(1, Math.round(frames / 2))
+  const middle = Math.ceil(frames / 2)
   const halves = [graph.chain(from, [fromFrame(0, middle)]), graph.chain(to, [fromFrame(middle, frames)])]
   return inARow(context, halves)
 }

@@ -7,8 +7,8 @@ import { fx, type Film, type Reel, type Values } from '../testing/reel'
 const grey = { color: { ...GRADE_DEFAULTS, saturation: -1 } }
 const warm = { color: { ...GRADE_DEFAULTS, temperature: 1, exposure: 0.4 } }
 const frame = { shape: 'circle', borderWidth: 20, borderColor: '#fc0' } as const
-/** In the middle of frames, since a transition is drawn for the middle of each. */
-const THREE_TIMES = [700, 967, 1300]
+/** Where frames begin, since a transition is drawn for that moment. */
+const THREE_TIMES = [666, 933, 1266]
 
 const moving = (from: Partial<Keyframe>, to: Partial<Keyframe>): Values => ({
   keyframes: [
@@ -23,14 +23,20 @@ const points = [
 
 /** Each clip keeps its own look while one goes over into the other. */
 function mainCuts(reel: Reel) {
-  const cut = (type: string, from: Values, to: Values, films: readonly [Film, Film] = ['bars', 'gradient']) =>
+  const cut = (
+    type: string,
+    from: Values,
+    to: Values,
+    films: readonly [Film, Film] = ['bars', 'gradient'],
+    times = THREE_TIMES,
+  ) =>
     reel.scene(
       `${type} ${Object.keys({ ...from, ...to }).join(' ')}`,
       () => {
         reel.main({ ...from, transitionAfter: { type, durationMs: 800 } }, films[0])
         reel.main({ ...to, startMs: 1000 }, films[1])
       },
-      THREE_TIMES,
+      times,
       2,
     )
   cut('fade', grey, warm)
@@ -42,7 +48,8 @@ function mainCuts(reel: Reel) {
   cut('wipe-left', { fx: [fx('spotlight', {}, 1400)] }, { fx: [fx('duotone')] })
   cut('wipe-left', { fadeOutMs: 500 }, { fadeInMs: 500 })
   const speedCurve = { smooth: true, points }
-  cut('wipe-left', { speed: 2.1, reversed: true }, { speedCurve }, ['bars', 'bars'])
+  // Footage is that of the middle of a frame.
+  cut('fade', { speed: 2.1, reversed: true }, { speedCurve }, ['bars', 'bars'], [700, 967, 1300])
 }
 
 function upperCuts(reel: Reel) {

@@ -10,8 +10,8 @@ const glow = { color: '#fff', opacity: 0.9, sizePct: 3, spreadPct: 0.5 }
 const EASINGS: EasingName[] = ['linear', 'ease-in', 'ease-out', 'ease-in-out', 'hold', 'custom']
 
 const places = CLIP_TRANSITIONS.map(({ key }) => key)
-/** In the middle of frames, since a transition is drawn for the middle of each. */
-const THREE_TIMES = [700, 967, 1300]
+/** Where frames begin, since a transition is drawn for that moment. */
+const THREE_TIMES = [666, 933, 1266]
 
 /** A zoom magnifies the middle of the first picture, which has to be one colour then. */
 const filmsOf = (type: string) =>
@@ -191,6 +191,13 @@ function behind(reel: Reel) {
     },
     THREE_TIMES,
   )
+  for (const type of ['fade', 'wipe-left', 'circle-open', 'circle-close', 'radial', 'pixelize']) {
+    const faint = () => {
+      reel.main({ opacity: 0.8, transitionAfter: { type, durationMs: 800 } }, 'gradient')
+      reel.main({ opacity: 0.4, startMs: 1000 })
+    }
+    over(`${type} between faint films`, faint, THREE_TIMES)
+  }
 }
 
 test.each([

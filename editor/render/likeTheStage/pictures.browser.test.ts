@@ -48,6 +48,7 @@ function looks(reel: Reel) {
   for (const { key } of LOOK_EFFECTS) {
     reel.scene(key, () => reel.main({ effects: [{ type: key, amount: 0.8 }] }, film(key)))
   }
+  reel.scene('a faint glow', () => reel.main({ effects: [{ type: 'glow', amount: 0.1 }] }), [400], 1, 0.02)
 }
 
 function looksOnLayers(reel: Reel) {

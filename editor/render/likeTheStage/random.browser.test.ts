@@ -5,7 +5,7 @@ import { loadFonts } from '../testing/loadFonts'
 import { randomScene } from '../testing/randomScene'
 
 /** Each of these once found a fault. */
-const KEPT_SEEDS = [7, 10, 30, 35, 39, 54]
+const KEPT_SEEDS = [7, 10, 30, 35, 39, 54, 114, 127]
 const SEEDS_OF_A_FILM = 3
 
 /** `VITE_SEEDS=100-160 npx vitest run --project browser random` looks at many more. */

@@ -194,6 +194,12 @@ test('volume, fades and equaliser follow the time of the clip', async () => {
       durationMs: 1000,
       keyframes: [at(0, { eq: flatEq() }), at(1000, { eq: cut })],
     },
+    {
+      id: 'M6',
+      startMs: 5000,
+      durationMs: 1000,
+      keyframes: [at(0, { volume: 0 }), at(500, {}), at(1000, { volume: 0 })],
+    },
   ])
   const full = 2 * loudness(sound, 100, 900)
   const level = (ms: number) => Math.round((10 * loudness(sound, ms - 20, ms + 20)) / full) / 10
@@ -202,6 +208,8 @@ test('volume, fades and equaliser follow the time of the clip', async () => {
   expect(level(3500)).toBe(0)
   expect(level(4100)).toBe(1)
   expect(level(4900)).toBeLessThan(0.3)
+  // Where a keyframe names no volume, the clip has its own.
+  expect([5100, 5500, 5900].map(level)).toEqual([0.2, 1, 0.2])
 })
 
 test.each(FADE_CURVES)('a fade of the kind $key sounds as the preview plays it', async ({ key }) => {

@@ -14,14 +14,13 @@ export function clipAudioFilters(clip: EditorClip, stretch: TimeSpan, prefix: st
 
 function volumeFilters({ volume, keyframes = [] }: EditorClip, { fromMs }: TimeSpan): string[] {
   const read = (keyframe: Keyframe) => clamp(keyframe.volume ?? volume, 0, 2)
-  const keyed = keyframes.filter(keyframe => keyframe.volume !== undefined)
-  const [first] = keyed
-  if (!first || keyed.every(keyframe => read(keyframe) === read(first))) {
+  const [first] = keyframes
+  if (!first || keyframes.every(keyframe => read(keyframe) === read(first))) {
     const level = first ? read(first) : clamp(volume, 0, 2)
     return level === 1 ? [] : [`volume=${num(level, 4)}`]
   }
   // The volume changes from one packet to the next; small ones make that smooth.
-  const level = keyframeChannelExpr(keyed, read, `(t+${num(fromMs / 1000, 4)})`, 'volume')
+  const level = keyframeChannelExpr(keyframes, read, `(t+${num(fromMs / 1000, 4)})`, 'volume')
   return ['asetnsamples=n=256:p=0', `volume='${level}':eval=frame`]
 }
 

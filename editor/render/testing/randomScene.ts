@@ -13,19 +13,15 @@ const SECONDS = 3
 const FRAME_MS = 1000 / 15
 const GRID_MS = 200
 const MOST_MOMENTS = 8
-/**
- * The film shows a transition as it is in the middle of a frame, and all else as at its start. In slow changes that
- * can't be seen.
- */
 const FADE_MS = 600
 const EFFECT_MS = 2500
 const CURVES = ['linear', 'logistic'] as const
-/** This looks for plain faults; what half a frame changes in a picture is none. */
+/** This looks for plain faults. A clip at another speed may be a frame of its footage aside. */
 const MOST_APART = 0.35
 
 const FILMS: readonly Film[] = ['bars', 'gradient', 'tall']
 const EASINGS = ['linear', 'ease-in', 'ease-out', 'ease-in-out'] as const
-/** Noise is never the same, and what moves fast is somewhere else after half a frame. */
+/** Noise is never the same, and little is to be seen of what flickers or jumps. */
 const isComparable = (key: string) => !['grain', 'zoom-in', 'glitch', 'slide', 'neon'].includes(key)
 
 /** A few seconds of film in which clips have anything that an editor can give them, all told by a seed. */
@@ -135,13 +131,13 @@ export function randomScene(reel: Reel, seed: number): void {
       reel.text('Any words', { ...text, italic: random() < 0.3, bold: random() < 0.5 }, seen('text'))
     }
   }
-  /** Both sides of each cut, in the middle of their frames, since transitions are drawn for those. */
+  /** Both sides of each cut. */
   const moments = () =>
     [...cuts]
-      .flatMap(cutMs => [cutMs - FRAME_MS / 2, cutMs + FRAME_MS / 2])
+      .flatMap(cutMs => [cutMs - FRAME_MS, cutMs])
       .filter(ms => ms < 1000 * SECONDS)
       .sort((a, b) => a - b)
       .slice(0, MOST_MOMENTS)
-      .map(Math.round)
+      .map(Math.floor)
   reel.scene(`seed ${seed}`, fill, moments, SECONDS, MOST_APART)
 }
