@@ -5,13 +5,13 @@ import { fromFrame, inARow, type ChunkContext, type Layer } from './chunkContext
 export function duringSpan(
   context: ChunkContext,
   layer: Layer,
-  { fromMs, toMs }: { fromMs: number; toMs: number },
+  { startMs, endMs }: { startMs: number; endMs: number },
   change: (part: Layer) => Layer,
 ): Layer {
   const { graph, grid } = context
   const frameOf = (clipMs: number) => ((clipMs + layer.clip.startMs) * grid.fps) / 1000 - layer.first
-  const from = clamp(Math.floor(frameOf(fromMs)), 0, layer.frames)
-  const to = clamp(Math.ceil(frameOf(toMs)) + 1, 0, layer.frames)
+  const from = clamp(Math.floor(frameOf(startMs)), 0, layer.frames)
+  const to = clamp(Math.ceil(frameOf(endMs)) + 1, 0, layer.frames)
   if (to <= from) return layer
   if (from === 0 && to === layer.frames) return change(layer)
 

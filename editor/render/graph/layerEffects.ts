@@ -17,8 +17,7 @@ export function applyLayerEffects(context: ChunkContext, layer: Layer): Layer {
   for (const effect of activeLookEffects(layer.clip)) result = lookEffectFilter(context, result, effect)
   for (const span of fxSpansOfMode(layer.clip, 'presence')) {
     // All of its time: a transition shows a clip before its start and after its end.
-    const { startMs: fromMs, endMs: toMs } = fxWindow(span)
-    result = duringSpan(context, result, { fromMs, toMs }, part => timedEffect(context, part, span))
+    result = duringSpan(context, result, fxWindow(span), part => timedEffect(context, part, span))
   }
   return result
 }

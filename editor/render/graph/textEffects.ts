@@ -39,12 +39,12 @@ export function applyTextEffects(context: ChunkContext, layer: Layer, patch: Ove
 }
 
 /** An entrance also hides what lies before it, and an exit what comes after. */
-function reachOf(span: FxSpan): { fromMs: number; toMs: number } {
-  const { startMs: fromMs, endMs: toMs } = fxWindow(span)
-  if (span.type === 'shine' || span.type === 'glitch') return { fromMs, toMs }
+function reachOf(span: FxSpan): { startMs: number; endMs: number } {
+  const window = fxWindow(span)
+  if (span.type === 'shine' || span.type === 'glitch') return window
   return fxDirection(span) === 'out' && span.type !== 'neon'
-    ? { fromMs, toMs: Infinity }
-    : { fromMs: -Infinity, toMs }
+    ? { ...window, endMs: Infinity }
+    : { ...window, startMs: -Infinity }
 }
 
 /** Crumbles a picture along a cloudy pattern that stands still in the frame; smoke goes from the top down. */

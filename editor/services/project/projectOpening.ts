@@ -13,7 +13,6 @@ import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
 import { homeFolder } from './folderFallback'
 import { isDraftKey, projectOf } from './keptKeys'
-
 import { OpenProject, untitled, type ReadOnlySide } from './openProject'
 import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './projectMedia'
 import { readVaultCopy } from './projectVault'

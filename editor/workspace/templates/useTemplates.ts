@@ -186,7 +186,6 @@ export function useTemplates(editor: EditorContext) {
     fillSlot,
     openSaving,
     saveProjectAsTemplate,
-    /** An assistant can open another project while a dialog is up. */
   }
 }
 
