@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { layout, type ClipSketch } from '../model/testing/sampleComp'
 import { analyseSamples } from './sound/beats'
 import { drumTrack, SAMPLE_RATE } from './sound/testing/drumTrack'
@@ -9,8 +9,13 @@ vi.mock(import('../timeline/media/decodeAudio'), () => ({
     url.includes('A1') ? { samples: drumTrack(120, 12, 510), sampleRate: SAMPLE_RATE } : null,
 }))
 
+/** Has happened when the analysis is there. */
+let meanwhile = () => {}
 vi.mock(import('./sound/analyseInBackground'), () => ({
-  analyseInBackground: async ({ samples, sampleRate }) => analyseSamples(samples, sampleRate),
+  analyseInBackground: async ({ samples, sampleRate }) => {
+    meanwhile()
+    return analyseSamples(samples, sampleRate)
+  },
 }))
 
 const MUSIC: ClipSketch = { id: 'A1', startMs: 0, durationMs: 12_000 }
@@ -86,6 +91,19 @@ test.each([
 ])('analyze_audio %j', async (args, text) => {
   const { says } = agentEditor([MUSIC, ...SHOTS])
   expect(await says('analyze_audio', args)).toContain(text)
+})
+
+test('music that was moved or changed while it was analysed', async () => {
+  const { comp, facts, says } = agentEditor([{ ...MUSIC, durationMs: 3000 }])
+  onTestFinished(() => void (meanwhile = () => {}))
+  meanwhile = () => {
+    comp.asOneStep(() => comp.moveClip('A1', 4000))
+    comp.undo()
+    comp.redo()
+  }
+  expect(await facts('analyze_audio')).toMatchObject({ beatMs: [4000, 4500, 5000, 5500, 6000, 6500, 7000] })
+  meanwhile = () => comp.resolveClipSource('A1', { orgFileId: 'x', srcUrl: 'https://x' })
+  expect(await says('cut_to_beat')).toContain('was given other sound')
 })
 
 test('without music there is nothing to cut to', async () => {

@@ -43,17 +43,20 @@ export async function analyseTimelineAudio(context: ToolContext, clipId?: string
     refuseTool(
       'There is no audible audio on the timeline to analyse. Add music with `add_music`, or name a clip with `clip_id`.',
     )
+  const { id, srcUrl } = clip
   const name = quoted(clip.label)
-  const sound = await decodeToMono(clip.srcUrl ?? refuseTool(`${name} has no loaded audio to analyse.`))
+  const sound = await decodeToMono(srcUrl ?? refuseTool(`${name} has no loaded audio to analyse.`))
   if (!sound) {
     return refuseTool(`${name} could not be decoded — it may be silent, still loading, or not really audio.`)
   }
   const analysis = await analyseInBackground(sound)
+  const placed = requireClip(context, id) // it may have moved meanwhile
+  if (placed.srcUrl !== srcUrl) refuseTool(`${name} was given other sound while it was analysed. Try again.`)
   return {
-    clip,
+    clip: placed,
     analysis,
-    beatMs: onTimeline(clip, analysis.beatMs),
-    downbeatMs: onTimeline(clip, analysis.downbeatMs),
+    beatMs: onTimeline(placed, analysis.beatMs),
+    downbeatMs: onTimeline(placed, analysis.downbeatMs),
   }
 }
 
@@ -186,8 +189,13 @@ export const cutToBeat: ToolRecord = {
     track_id: text('The picture track to retime. Default: the main track.'),
     music_clip_id: text('The audio that sets the beat. Default: the longest.'),
     every: number('Shots change every N beats: 1 is every beat, 4 once a bar. Default 4.'),
-    start_ms: number('Only retime clips at or after this time. Default 0.'),
-    clip_ids: listOf(text(), 'Retime exactly these clips, in this order, in place of the whole track.'),
+    start_ms: number(
+      'Only retime clips at or after this time; with `clip_ids`, where the first of them goes. Default 0.',
+    ),
+    clip_ids: listOf(
+      text(),
+      'Retime exactly these clips, in this order, in place of the whole track. They go to the front of the film unless `start_ms` says where.',
+    ),
     use_bars: flag('Align to bar lines rather than to plain beats. Default true when `every` is 4.'),
   }),
   async run(args, context) {

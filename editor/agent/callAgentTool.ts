@@ -5,6 +5,7 @@ import { messageOf } from '../services/messageOf'
 import { agentToolContext, ProjectLeftError, recordAgentActivity } from '../workspace/activeEditor'
 import { AGENT_TOOLS, findAgentTool } from './catalogue'
 import { until } from './editorWaits'
+import { withKnownColors } from './knownColors'
 import { ToolError, type ToolArguments } from './toolRecord'
 
 const SIGN_IN_MS = 10_000
@@ -23,9 +24,11 @@ export async function callAgentTool(name: string, args: ToolArguments = {}): Pro
   await signInSettled()
   const context = agentToolContext(currentEditorShell()?.connection.orgId ?? null)
   const { comp } = context
-  const run = () => tool.run(args, context)
+  const known = withKnownColors(args)
+  const run = () => tool.run(known.args, context)
   try {
-    const answer = shapeToolAnswer(await (tool.readOnly || !comp ? run() : comp.asOneStep(run)))
+    const told = await (tool.readOnly || !comp ? run() : comp.asOneStep(run))
+    const answer = shapeToolAnswer({ ...told, summary: [told.summary, ...known.notes].join(' ') })
     if (!tool.readOnly) recordAgentActivity(name, answer.summary, true)
     return answer
   } catch (error) {

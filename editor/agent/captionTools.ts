@@ -1,9 +1,10 @@
 import { CAPTION_FORMATS, writeCaptions } from '../media-tools/captions/captionFiles'
 import { captionFontReady } from '../media-tools/captions/captionFont'
 import { captionLanguageLabel, TRANSLATION_LANGUAGES } from '../media-tools/captions/captionLanguages'
-import { shortfallOf } from '../media-tools/captions/exportedCaptions'
+import { shortfallOf, translated } from '../media-tools/captions/exportedCaptions'
 import { planTidyCuts, TIDY_DEFAULTS } from '../media-tools/tidy/tidyCuts'
 import { lengthOf } from '../media-tools/tidy/useTidyReview'
+import { rememberSound } from '../model/sound/heardSound'
 import type { CaptionSegment } from '../model/store/captionSegments'
 import { CAPTION_LOOKS, captionLookByKey } from '../model/text/captionLooks'
 import { lengthLabel, timecode } from '../model/time'
@@ -20,6 +21,11 @@ import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 const LOOK_KEYS = keysOf(CAPTION_LOOKS)
 const FORMAT_KEYS = keysOf(CAPTION_FORMATS)
 const LANGUAGE_CODES = TRANSLATION_LANGUAGES.map(({ code }) => code)
+
+const refuseMoved = (tool: string) =>
+  refuseTool(
+    `The timeline changed while its sound was listened to, so the times that were found are wrong by now. Nothing was done. Call \`${tool}\` again, and leave the clips where they are until it answers.`,
+  )
 
 export const setCaptionStyle: ToolRecord = {
   name: 'set_caption_style',
@@ -44,7 +50,7 @@ export const generateCaptions: ToolRecord = {
   name: 'generate_captions',
   title: 'Transcribe the audio into subtitles',
   description:
-    'Listens to the timeline and lays timed captions over it in the look you choose. They take the place of the captions that are there.',
+    'Listens to the timeline and lays timed captions over it in the look you choose. They take the place of the captions that are there. A long film takes minutes; when clips are moved or cut meanwhile, nothing is added and the answer says so.',
   inputSchema: record({ look: oneOf(LOOK_KEYS, '"classic" is the safe subtitle look.') }),
   billed: true,
   async run(args, context) {
@@ -54,11 +60,13 @@ export const generateCaptions: ToolRecord = {
       refuseTool('The timeline is empty — there is nothing to listen to.')
     }
     const look = captionLookByKey(optionalString(args, 'look'))
+    const sound = rememberSound(comp)
     const { data, error } = await VideoEditorApi.generateCaptions(orgId, comp.exportPayload())
     const segments = data?.segments ?? []
     if (segments.length === 0)
       refuseTool(data?.reason || reasonOr(error, 'No speech was found in this project.'))
     await captionFontReady(look)
+    if (!sound.isKept(segments)) refuseMoved('generate_captions')
     const lines = comp.asOneStep(() => {
       comp.setCaptionStyle(look)
       return comp.addCaptionClips(segments)
@@ -123,16 +131,19 @@ export const findDeadAir: ToolRecord = {
     const payload =
       comp.tidyAnalysisPayload() ??
       refuseTool('Nothing on this timeline has audible sound, so there is no dead air to find.')
+    const { durationMs } = comp
+    const sound = rememberSound(comp)
     const { data, error } = await VideoEditorApi.generateCaptions(orgId, { ...payload, purpose: 'tidy' })
     if (!data?.words?.length) {
       return refuseTool(data?.reason || reasonOr(error, 'No speech was found, so nothing was analysed.'))
     }
-    const { words, analyzedStartMs = 0, analyzedEndMs = comp.durationMs } = data
+    const { words, analyzedStartMs = 0, analyzedEndMs = durationMs } = data
     const cuts = planTidyCuts(words, analyzedStartMs, analyzedEndMs, {
       minSilenceMs: optionalNumber(args, 'min_silence_ms') ?? TIDY_DEFAULTS.minSilenceMs,
       padMs: optionalNumber(args, 'pad_ms') ?? TIDY_DEFAULTS.padMs,
       removeFillers: optionalBoolean(args, 'remove_fillers') ?? TIDY_DEFAULTS.removeFillers,
     })
+    if (!sound.isUnchanged(cuts)) refuseMoved('find_dead_air')
     const removableMs = lengthOf(cuts)
     const report = {
       cuts: cuts.map(({ kind, startMs, endMs, label }) => ({
@@ -166,6 +177,11 @@ export const findDeadAir: ToolRecord = {
   },
 }
 
+/** Whether captions are the ones from before, though some were moved and others reworded. */
+const areSameLines = (before: readonly CaptionSegment[], now: readonly CaptionSegment[]) =>
+  before.length === now.length &&
+  now.every(({ text, startMs }, i) => text === before[i]?.text || startMs === before[i]?.startMs)
+
 export const translateCaptions: ToolRecord = {
   name: 'translate_captions',
   title: 'Caption this video in other languages',
@@ -193,20 +209,23 @@ export const translateCaptions: ToolRecord = {
     if (translations.length === 0) refuseTool(reasonOr(error, 'The translator returned nothing.'))
 
     await captionFontReady(comp.captionState.look)
+    const lines = comp.getCaptionSegments()
+    if (!areSameLines(segments, lines)) {
+      refuseTool(
+        'The captions changed while they were translated, so the translations no longer belong to their lines. Nothing was added. Call `translate_captions` again.',
+      )
+    }
     const active = comp.captionState.active || 'en'
-    const translated = translations.map(([code, texts]): [string, CaptionSegment[]] => [
-      code,
-      segments.map((segment, index) => ({ ...segment, text: texts[index] ?? segment.text })),
-    ])
+    const added = Object.fromEntries(translations.map(([code, texts]) => [code, translated(lines, texts)]))
     const lists = comp.asOneStep(() => {
       const known = comp.captionSegmentsByLang()
       comp.setCaptionStyle(comp.captionState.look) // takes up what was corrected meanwhile, with the times of its words
-      const shown = comp.captionSegmentsByLang()[comp.captionState.active] ?? segments
-      const all = { ...known, [active]: shown, ...Object.fromEntries(translated) }
+      const shown = comp.captionSegmentsByLang()[comp.captionState.active] ?? lines
+      const all = { ...known, [active]: shown, ...added }
       comp.setCaptionLanguages(all, active)
       return all
     })
-    const labels = translated.map(([code]) => captionLanguageLabel(code)).join(', ')
+    const labels = Object.keys(added).map(captionLanguageLabel).join(', ')
     const shown = quoted(captionLanguageLabel(active))
     const summary = `Added captions in ${labels}. ${shown} is still the one showing.`
     return toolOk(

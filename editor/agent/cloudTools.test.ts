@@ -56,6 +56,24 @@ test('part of a long take is laid down in one call, and pushes nothing further t
   )
 })
 
+test('other footage comes to all clips of a file, and the answer counts them', async () => {
+  const { comp, says, clip } = await withCloud(
+    { 'GET files/new': file('new', 'video/mp4'), 'GET probe/new': { durationMs: 60_000 } },
+    [
+      { id: 'M1', startMs: 0, durationMs: 3000 },
+      { id: 'M2', startMs: 3000, durationMs: 3000 },
+    ],
+  )
+  const replacement = { clip_id: 'M1', org_file_id: 'new' }
+  expect(await says('replace_clip_source', replacement)).toBe('"M1" now plays new take.')
+  comp.undo()
+  comp.splitAtPlayhead(1000, 'M1')
+  expect(await says('replace_clip_source', replacement)).toBe(
+    '"M1" now plays new take. So do 1 other clip(s) of the same file.',
+  )
+  expect(clip('M2').orgFileId).toBe('file-M2')
+})
+
 test('what the cloud refuses, the assistant reads in its words', async () => {
   const { says, comp } = await withCloud({}, [{ id: 'A1', startMs: 0, durationMs: 3000 }])
   const before = comp.snapshotForSave()
@@ -149,6 +167,38 @@ test('pauses are reported first and cut when asked', async () => {
   )
   comp.undo()
   expect(comp.durationMs).toBe(3000)
+})
+
+test.each([
+  { tool: 'find_dead_air', edit: 'move', fits: false },
+  { tool: 'find_dead_air', edit: 'speak', fits: false },
+  { tool: 'find_dead_air', edit: 'append', fits: true },
+  { tool: 'generate_captions', edit: 'move', fits: false },
+  { tool: 'generate_captions', edit: 'speak', fits: true },
+] as const)('$tool, and meanwhile: $edit', async ({ tool, edit, fits }) => {
+  const words = [
+    { text: 'So', startMs: 0, endMs: 1000 },
+    { text: 'there', startMs: 2000, endMs: 3000 },
+  ]
+  const edits = {
+    move: () => comp.moveClip('M1', 700),
+    speak: () => comp.updateClip('A1', { muted: false }),
+    append: () => comp.updateClip('A1', { muted: false, startMs: 3000 }),
+  }
+  const { comp, says } = await withCloud(
+    { 'POST captions': { words, segments: words, analyzedStartMs: 0, analyzedEndMs: 3000 } },
+    [
+      { id: 'M1', startMs: 0, durationMs: 3000 },
+      { id: 'A1', startMs: 1200, durationMs: 500, muted: true },
+    ],
+    () => edits[edit](),
+  )
+  const answer = await says(tool, { apply: true })
+  if (fits) return expect(answer).toMatch(/^(Removed 1 cut|Added 2 caption)/)
+  expect(answer).toContain(`Call \`${tool}\` again`)
+  comp.undo()
+  expect(layout(comp, 'M')).toEqual(['M1 0–3000'])
+  expect(comp.captionState.hasCaptions).toBe(false)
 })
 
 test('a generated clip takes the place of its block; a failed one stays to be tried again', async () => {

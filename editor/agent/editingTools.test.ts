@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { CompositionStore } from '../model/store'
 import { linkedPair, layout, type ClipSketch } from '../model/testing/sampleComp'
 import { captionLookByKey } from '../model/text/captionLooks'
 import { VideoEditorApi } from '../services/videoEditorApi'
@@ -108,16 +109,36 @@ test.each<[tool: string, args: Record<string, unknown>, summary: string]>([
     { clip_id: 'M2', bands: [{ hz: 100 }] },
     'No EQ band at 100 Hz. Bands: 60, 150, 400, 1000, 2400, 6000, 12000.',
   ],
+  [
+    'set_clip_eq',
+    { clip_id: 'M2', bands: [{ gain_db: 3 }] },
+    'Each band needs `hz`, one of: 60, 150, 400, 1000, 2400, 6000, 12000.',
+  ],
   ['set_clip_eq', { clip_id: 'M2', preset: 'voice' }, 'Shaped the sound on "M2" (voice).'],
   // ---- Titles and shapes ----
   ['add_text', { content: 'Two', at_ms: 1000 }, 'Added text "Two" at 0:01.0.'],
+  [
+    'add_text',
+    { content: 'Two', preset: 'heading', font: 'comic' },
+    'Added text "Two" at 0:00.0. "heading" is not a preset here: title was taken. "comic" is not a typeface here: inter was taken.',
+  ],
   ['update_text', { clip_id: 'M2' }, 'Clip M2 is not a text clip.'],
   [
     'update_text',
     { clip_id: 'T1', gradient: { type: 'linear', stops: [{}] } },
     'A gradient needs a type and at least two stops.',
   ],
+  [
+    'update_text',
+    { clip_id: 'T1', gradient: { type: 'linear', stops: [{ offset: 0 }, { offset: 1 }] } },
+    'Each stop of a gradient needs a `color`.',
+  ],
   ['add_shape', { kind: 'glass', at_ms: 0 }, 'Added a glass at 0:00.0.'],
+  [
+    'add_shape',
+    { kind: 'square', at_ms: 0 },
+    'Added a rect at 0:00.0. "square" is not a shape here: rect was taken.',
+  ],
   ['update_shape', { clip_id: 'VS', kind: 'circle', width_pct: 9 }, 'Updated the circle: kind, width_pct.'],
   ['update_shape', { clip_id: 'VS' }, 'Give at least one property to change.'],
   // ---- Effects ----
@@ -270,6 +291,34 @@ test('translating keeps the movement of the words, and what was corrected while 
   })
   await facts('translate_captions', { languages: ['es'] })
   expect(caption()?.text).toMatchObject({ content: 'Hello here', captionAnim: { words: [{}, {}] } })
+})
+
+test.each([
+  { what: 'moved', isAdded: true, edit: (comp: CompositionStore, id: string) => comp.moveClip(id, 5000) },
+  { what: 'removed', isAdded: false, edit: (comp: CompositionStore, id: string) => comp.removeClip(id) },
+])('lines $what while they are translated', async ({ isAdded, edit }) => {
+  const { comp, says } = agentEditor([{ id: 'M1', startMs: 0, durationMs: 9000 }])
+  const lines = ['One', 'Two'].map((text, i) => ({ text, startMs: 1000 * i, endMs: 1000 * i + 900 }))
+  comp.setCaptionLanguages({ en: lines }, 'en')
+  vi.spyOn(VideoEditorApi, 'translateCaptions').mockImplementation(() => {
+    edit(
+      comp,
+      comp.composition.clips.find(({ isCaption, startMs }) => isCaption && startMs === 1000)?.id ?? '',
+    )
+    return Promise.resolve({ data: { translations: { es: ['Uno', 'Dos'] } }, status: 200, error: null })
+  })
+  expect(await says('translate_captions', { languages: ['es'] })).toContain(
+    isAdded ? 'Added captions in Spanish' : 'Nothing was added',
+  )
+  const { es } = comp.captionSegmentsByLang()
+  expect(es?.map(({ text, startMs }) => [text, startMs])).toEqual(
+    isAdded
+      ? [
+          ['Uno', 0],
+          ['Dos', 5000],
+        ]
+      : undefined,
+  )
 })
 
 test.each([

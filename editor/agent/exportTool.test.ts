@@ -126,6 +126,20 @@ test('a block that was never generated is left out, and named', async () => {
   expect(plans).toMatchObject([{ durationMs: 3000 }])
 })
 
+test.each([
+  [{}, []],
+  [{ resolution: '720p', aspect: '9:16' }, []],
+  [{ resolution: '720p' }, ['To keep that, name `aspect` or leave out `resolution`.']],
+  [{ aspect: '1:1' }, ['that of the project (1080×1920).']],
+])('of an upright project, %j is told to be of another shape when it is', async (args, notes) => {
+  const { shell } = localRenderer()
+  const { facts, comp } = await withRenderer({}, shell)
+  comp.setProjectSize(1080, 1920)
+  expect(await facts('export_video', args)).toMatchObject({
+    notes: notes.map(note => expect.stringContaining(note) as string),
+  })
+})
+
 test('where nothing but such blocks stands, the refusal says so', async () => {
   const { shell } = localRenderer()
   const { says, comp } = await withRenderer({}, shell)

@@ -1,5 +1,6 @@
 import type { SaveOutputRequest } from '../../bridge/agent'
 import { ASPECT_PRESETS } from '../model/aspects'
+import { sizeText, type FrameSize } from '../host/export/exportSettings'
 import { currentEditorShell } from '../services/editorShell'
 import { useEditorSession } from '../services/project/useEditorSession'
 import { apiUrl, authHeadersFor } from '../services/requestHeaders'
@@ -30,8 +31,14 @@ export const exportVideo: ToolRecord = {
     save_to_library: flag(
       'Also keep it among the workspace files. A cloud render is kept unless this is false.',
     ),
-    aspect: oneOf(ASPECT_KEYS, 'Default: the shape of the canvas.'),
-    resolution: oneOf(RESOLUTIONS, 'The shorter side.'),
+    aspect: oneOf(
+      ASPECT_KEYS,
+      'Default: the shape of the project; with `resolution` alone 16:9, whatever the project has.',
+    ),
+    resolution: oneOf(
+      RESOLUTIONS,
+      'The shorter side. Name the `aspect` with it, unless the film is to be 16:9.',
+    ),
     fps: number('Default: that of the project.'),
     quality: oneOf(QUALITIES, 'Default balanced.'),
     exclude_audio: flag(),
@@ -49,10 +56,11 @@ export const exportVideo: ToolRecord = {
     if (destination) await checkDestination(destination)
 
     const name = useEditorSession().projectName.value || 'export'
+    const canvas = { ...comp.composition }
     const rendered = await renderForAgent(comp, orgId, { ...wanted, outputName: name })
     const isLocal = rendered.mode === 'local'
     const keeps = optionalBoolean(args, 'save_to_library')
-    const notes = notesOn(rendered, keeps)
+    const notes = [...shapeNotes(rendered, canvas, wanted.aspectKey), ...notesOn(rendered, keeps)]
     const kept =
       !isLocal && keeps !== false
         ? await saveRenderToLibrary(orgId, rendered.orgFileId, { fileName: `${name}.mp4` })
@@ -109,6 +117,16 @@ async function checkDestination(destinationPath: string): Promise<void> {
     refuseTool('Videos are rendered as MP4. Give `destination_path` a name that ends in .mp4.')
   }
   await saveOutputTo({ destinationPath, checkOnly: true }).catch((error: Error) => refuseTool(error.message))
+}
+
+/** What counts as one shape; sides are rounded to even numbers. */
+const SAME_SHAPE = 0.02
+
+function shapeNotes(film: FrameSize, canvas: FrameSize, askedAspect: string | undefined): string[] {
+  const ratio = ({ width, height }: FrameSize) => width / height
+  if (Math.abs(ratio(film) / ratio(canvas) - 1) < SAME_SHAPE) return []
+  const hint = askedAspect ? '' : ' To keep that, name `aspect` or leave out `resolution`.'
+  return [`This is another shape than that of the project (${sizeText(canvas)}).${hint}`]
 }
 
 function notesOn(rendered: AgentRenderResult, keeps: boolean | undefined): string[] {

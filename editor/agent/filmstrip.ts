@@ -23,6 +23,8 @@ const MOST_COLUMNS = 12
 const DEFAULT_WIDTH = 1200
 const WIDEST = 4096
 const FRAME_PATIENCE_MS = 2500
+/** Media that came too late for its frame is there when the others are drawn. */
+const ROUNDS = 2
 const DECODING_BUDGET_MS = 12_000
 /** A cut or beat this near to a frame belongs to it. */
 const NEAR_MS = 60
@@ -153,18 +155,19 @@ export const captureFilmstrip: ToolRecord = {
       .map(({ startMs }) => Math.round(startMs))
       .sort((a, b) => a - b)
 
-    const frames: SheetFrame[] = []
+    const frames: SheetFrame[] = atMs.map(ms => ({ atMs: ms, canvas: null }))
     const size = { width: cellWidth, height: cellHeight }
+    const isMissing = (frame: SheetFrame) =>
+      !frame.canvas && showsSomething(comp, shownTime(comp, frame.atMs))
     await withStage(async () => {
       context.playback?.pause()
-      for (const ms of atMs) {
-        const shownMs = shownTime(comp, ms)
-        context.playback?.seek(shownMs)
-        const canvas = showsSomething(comp, shownMs)
-          ? await repaintStage(stage, shownMs, size, FRAME_PATIENCE_MS)
-          : null
-        if (canvas) drawAspectOverlays(canvas, guides)
-        frames.push({ atMs: ms, canvas })
+      for (let round = 0; round < ROUNDS; round++) {
+        for (const frame of frames.filter(isMissing)) {
+          const shownMs = shownTime(comp, frame.atMs)
+          context.playback?.seek(shownMs)
+          frame.canvas = await repaintStage(stage, shownMs, size, FRAME_PATIENCE_MS)
+          if (frame.canvas) drawAspectOverlays(frame.canvas, guides)
+        }
       }
     })
 

@@ -16,6 +16,7 @@ import { refuseTool, toolOk, type ToolRecord } from './toolRecord'
 /** How a clip looks over its whole length, and how it gives way to the next. */
 
 const DEFAULT_BLEND_MS = 600
+const ONE_OF_LOOKS = `Use one of: ${keysOf(LOOK_EFFECTS).join(', ')}.`
 
 export const setTransition: ToolRecord = {
   name: 'set_transition',
@@ -74,9 +75,11 @@ export const setClipEffects: ToolRecord = {
     if (!Array.isArray(effects)) return refuseTool('`effects` must be an array.')
     const looks = effects.slice(0, MAX_LOOK_EFFECTS).map(item => {
       const asked = fieldsOf(item)
+      const type =
+        optionalString(asked, 'type') ?? refuseTool(`Each effect needs a \`type\`. ${ONE_OF_LOOKS}`)
       const { key, defaultAmount } =
-        LOOK_EFFECTS.find(known => known.key === asked.type) ??
-        refuseTool(`Unknown effect "${String(asked.type)}". Use one of: ${keysOf(LOOK_EFFECTS).join(', ')}.`)
+        LOOK_EFFECTS.find(known => known.key === type) ??
+        refuseTool(`Unknown effect "${type}". ${ONE_OF_LOOKS}`)
       return { type: key, amount: optionalNumber(asked, 'amount') ?? defaultAmount }
     })
     comp.setEffects(id, looks)

@@ -1,10 +1,10 @@
 import { LAYER_EFFECT_DEFAULTS } from '../model/look/layerEffects'
 import { clamp } from '../model/numbers'
-import { FONT_CATALOG } from '../model/text/fonts'
+import { FONT_CATALOG, fontFamilyCss } from '../model/text/fonts'
 import type { Gradient, LayerEffects } from '../model/types'
 import { fieldsOf } from '../services/fieldsOf'
 import { keysOf, listOf, number, oneOf, record, text, type Schema } from './schema'
-import { refuseTool } from './toolRecord'
+import { refuseTool, standsInFor } from './toolRecord'
 
 /** Gradients, shadows and glows as several tools take them. */
 
@@ -65,6 +65,13 @@ export const FONT_SCHEMA = oneOf(
   `Typeface: ${FONT_CATALOG.map(({ key, label }) => `${key} (${label})`).join(', ')}.`,
 )
 
+/** Names the typeface in which text of an unknown one is shown; empty for those of the catalogue. */
+export function fontNote(key: string | undefined): string {
+  if (!key || FONT_CATALOG.some(font => font.key === key)) return ''
+  const shown = FONT_CATALOG.find(({ css }) => css === fontFamilyCss(key))
+  return standsInFor(key, 'typeface', shown?.key ?? 'another one')
+}
+
 export function readGradientArg(value: unknown): Gradient | null {
   if (value === null) return null
   const { type, stops, angle_deg: angle } = fieldsOf(value)
@@ -78,7 +85,8 @@ export function readGradientArg(value: unknown): Gradient | null {
     angleDeg: Number.isFinite(angle) ? Number(angle) : known === 'conic' ? 0 : 90,
     stops: stops.map(stop => {
       const { offset, color } = fieldsOf(stop)
-      return { offset: clamp(Number(offset) || 0, 0, 1), color: String(color) }
+      if (typeof color !== 'string' || !color) return refuseTool('Each stop of a gradient needs a `color`.')
+      return { offset: clamp(Number(offset) || 0, 0, 1), color }
     }),
   }
 }

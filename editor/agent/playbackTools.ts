@@ -199,6 +199,7 @@ function eqFrom(args: ToolArguments, current: AudioEq | undefined): AudioEq {
   const gains = new Map(
     (Array.isArray(args.bands) ? args.bands : []).map(item => {
       const band = fieldsOf(item)
+      if (band.hz === undefined) refuseTool(`Each band needs \`hz\`, one of: ${BAND_FREQUENCIES.join(', ')}.`)
       if (!BAND_FREQUENCIES.some(hz => hz === band.hz)) {
         refuseTool(`No EQ band at ${String(band.hz)} Hz. Bands: ${BAND_FREQUENCIES.join(', ')}.`)
       }

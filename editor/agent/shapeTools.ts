@@ -1,4 +1,5 @@
 import { clamp } from '../model/numbers'
+import { shapePreset } from '../model/shapes'
 import type { CompositionStore } from '../model/store'
 import { timecode } from '../model/time'
 import type { ClipShape, ShapeKind } from '../model/types'
@@ -7,7 +8,7 @@ import { describeClip } from './describe'
 import { GRADIENT_SCHEMA, LAYER_EFFECTS_SCHEMA, mergeEffectsArg, readGradientArg } from './looks'
 import { projectTotals, requireClip, requireProject, revealClip } from './openProject'
 import { number, oneOf, record, text, textOrNull } from './schema'
-import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
+import { refuseTool, standsInFor, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 
 const SHAPE_KINDS: readonly ShapeKind[] = ['line', 'rect', 'circle', 'triangle']
 const ANCHORS = ['left', 'center', 'right'] as const
@@ -114,7 +115,8 @@ export const addShape: ToolRecord = {
   ),
   run(args, context) {
     const comp = requireProject(context)
-    const kind = requireString(args, 'kind')
+    const asked = requireString(args, 'kind')
+    const { key: kind } = shapePreset(asked)
     const atMs = optionalNumber(args, 'at_ms') ?? context.playback?.playheadMs.value ?? 0
     const { id } =
       comp.addShapeClip(kind, atMs, optionalString(args, 'track_id')) ??
@@ -124,7 +126,8 @@ export const addShape: ToolRecord = {
     applyShapeArgs(comp, id, args)
     const clip = requireClip(context, id)
     revealClip(context, clip)
-    return toolOk(`Added a ${kind} at ${timecode(clip.startMs)}.`, {
+    const note = kind === asked ? '' : ` ${standsInFor(asked, 'shape', kind)}`
+    return toolOk(`Added a ${kind} at ${timecode(clip.startMs)}.${note}`, {
       clip: describeClip(comp, id),
       ...projectTotals(context),
     })

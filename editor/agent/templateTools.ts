@@ -154,7 +154,7 @@ export const replaceClipSource: ToolRecord = {
   name: 'replace_clip_source',
   title: 'Swap the footage behind a clip',
   description:
-    'Points a clip at another file and keeps its position, length, trim, grade, movement and effects: to put the real shot in the place of a placeholder, or to mend a clip whose media went missing (`describe_project` tells which).',
+    'Points a clip at another file and keeps its position, length, trim, grade, movement and effects: to put the real shot in the place of a placeholder, or to mend a clip whose media went missing (`describe_project` tells which). Every other clip of the same file changes with it, such as the second half of a clip that was split; the answer says how many.',
   inputSchema: record({ clip_id: text(), org_file_id: text('The replacement, from `list_media`.') }, [
     'clip_id',
     'org_file_id',
@@ -172,13 +172,18 @@ export const replaceClipSource: ToolRecord = {
         `The replacement is shorter than the clip (${lengths}), so its tail will freeze. Trim the clip to match.`,
       )
     }
+    const { orgFileId } = clip
+    const others = comp.composition.clips.filter(other => other.id !== id && other.orgFileId === orgFileId)
+    const alike = orgFileId ? others.map(other => other.id) : []
     comp.asOneStep(() => {
       comp.resolveClipSource(id, mediaOf(source))
       context.addMedia(mediaOf(source))
       revealClip(context, comp.clipById(id))
     })
-    return toolOk(`${quoted(label)} now plays ${file.displayName}.`, {
+    const rest = alike.length > 0 ? ` So do ${alike.length} other clip(s) of the same file.` : ''
+    return toolOk(`${quoted(label)} now plays ${file.displayName}.${rest}`, {
       clip: describeClip(comp, id),
+      ...(alike.length > 0 && { alsoChangedClipIds: alike }),
       warnings,
       ...projectTotals(context),
     })

@@ -1,4 +1,4 @@
-import { TEXT_PRESETS } from '../model/text/textPresets'
+import { TEXT_PRESETS, textPreset } from '../model/text/textPresets'
 import { timecode } from '../model/time'
 import type { ClipText } from '../model/types'
 import {
@@ -10,10 +10,17 @@ import {
   requireString,
 } from './arguments'
 import { describeClip } from './describe'
-import { FONT_SCHEMA, GRADIENT_SCHEMA, LAYER_EFFECTS_SCHEMA, mergeEffectsArg, readGradientArg } from './looks'
+import {
+  FONT_SCHEMA,
+  fontNote,
+  GRADIENT_SCHEMA,
+  LAYER_EFFECTS_SCHEMA,
+  mergeEffectsArg,
+  readGradientArg,
+} from './looks'
 import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, keysOf, number, oneOf, record, text, textOrNull } from './schema'
-import { refuseTool, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
+import { refuseTool, standsInFor, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
 import { resolveToolTrack } from './tracks'
 
 const LONGEST_LABEL = 40
@@ -73,7 +80,12 @@ export const addText: ToolRecord = {
     const comp = requireProject(context)
     const content = requireString(args, 'content')
     const trackId = isGiven(args, 'track_id') ? resolveToolTrack(context, args, 'text').id : undefined
-    const preset = optionalString(args, 'preset') ?? 'title'
+    const asked = optionalString(args, 'preset')
+    const { key: preset } = textPreset(asked)
+    const notes = [
+      asked && asked !== preset ? standsInFor(asked, 'preset', preset) : '',
+      fontNote(optionalString(args, 'font')),
+    ].filter(Boolean)
     const clip =
       comp.addTextClip(preset, optionalNumber(args, 'at_ms') ?? 0, trackId) ??
       refuseTool('There is no text track and no room to create one.')
@@ -86,7 +98,8 @@ export const addText: ToolRecord = {
     })
     const placed = requireClip(context, clip.id)
     revealClip(context, placed)
-    return toolOk(`Added text ${quoted(content.slice(0, 60))} at ${timecode(placed.startMs)}.`, {
+    const summary = `Added text ${quoted(content.slice(0, 60))} at ${timecode(placed.startMs)}.`
+    return toolOk([summary, ...notes].join(' '), {
       clip: describeClip(comp, clip.id),
       ...projectTotals(context),
     })
@@ -124,6 +137,7 @@ export const updateText: ToolRecord = {
     const content = optionalString(args, 'content')
     if (content) comp.updateClip(id, { label: content.slice(0, LONGEST_LABEL) })
     revealClip(context, comp.clipById(id))
-    return toolOk(`Updated text clip ${id}.`, { clip: describeClip(comp, id) })
+    const summary = `Updated text clip ${id}. ${fontNote(optionalString(args, 'font'))}`
+    return toolOk(summary.trim(), { clip: describeClip(comp, id) })
   },
 }

@@ -28,4 +28,8 @@ export function refuseTool(message: string): never {
   throw new ToolError(message)
 }
 
+/** For the answer of a tool that took something else than it was asked for. */
+export const standsInFor = (asked: string, kind: string, taken: string) =>
+  `"${asked}" is not a ${kind} here: ${taken} was taken.`
+
 export const toolOk = (summary: string, data?: object): AgentAnswer => ({ ok: true, summary, data })

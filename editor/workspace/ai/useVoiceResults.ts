@@ -1,12 +1,12 @@
 import type { MadeFile } from '../../services/project/awaitedResults'
+import type { EditorContext } from '../editorContext'
 import { addressOfMade } from './addressOfMade'
-import type { LandingContext } from './useResultsLanding'
 
 const mimeType = 'audio/mpeg'
 
 /** Puts spoken and cleaned voices in their clips, and switches between a recording and its cleaned form. */
 export function useVoiceResults(
-  { comp, props, shelf, showToast }: Omit<LandingContext, 'playback'>,
+  { comp, props, shelf, showToast }: Pick<EditorContext, 'comp' | 'props' | 'shelf' | 'showToast'>,
   sendChanged: () => void,
 ) {
   function placeGeneratedVoiceover(

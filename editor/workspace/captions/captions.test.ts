@@ -98,3 +98,35 @@ test('pauses are cut in one step, and silence is not listened to', async () => {
   expect(tidying.error.value).toContain('Add a clip with sound first')
   expect(generateCaptions).toHaveBeenCalledOnce()
 })
+
+test('times that were found before the timeline changed are not applied to it', async () => {
+  const { comp, captions, tidying, toasts, generateCaptions } = talkingProject()
+  const id = comp.selectedClipId ?? ''
+  const words = [0, 3000].map(startMs => ({ text: 'Hi', startMs, endMs: startMs + 500 }))
+  const answer = { segments, words, language: 'en' }
+  const whileListening = (edit: () => void) =>
+    generateCaptions.mockImplementationOnce(async () => {
+      edit()
+      return answer
+    })
+
+  whileListening(() => comp.setClipSource(id, { inMs: 0, durationMs: 1500 }))
+  await captions.generateCaptionTracks({ scope: 'all', languages: ['en'], look })
+  expect(captions.error.value).toContain('Generate them again')
+  expect(comp.captionState.hasCaptions).toBe(false)
+  comp.undo()
+
+  whileListening(() => comp.asOneStep(() => comp.setClipSpeed(id, 2)))
+  await tidying.analyseAudioForTidy()
+  expect(tidying.error.value).toContain('Try again')
+  comp.undo()
+
+  generateCaptions.mockResolvedValueOnce(answer)
+  await tidying.analyseAudioForTidy()
+  expect(tidying.analysis.value).toMatchObject({ words })
+  comp.setClipReversed(id, true)
+  tidying.applyTidyCuts([{ startMs: 600, endMs: 2900 }])
+  expect(tidying.error.value).toContain('Try again')
+  expect(comp.durationMs).toBe(5000)
+  expect(toasts).toEqual([])
+})

@@ -4,11 +4,15 @@ import { captionLanguageLabel } from '../../media-tools/captions/captionLanguage
 import type { CaptionRequest } from '../../media-tools/captions/EditorCaptionDialog.vue'
 import { shortfallOf, translated } from '../../media-tools/captions/exportedCaptions'
 import { countText } from '../../model/countText'
-import { clipEndMs, isImageMime } from '../../model/media'
+import { clipEndMs } from '../../model/media'
+import { isHeard, rememberSound } from '../../model/sound/heardSound'
 import type { CaptionsByLanguage, CaptionSegment } from '../../model/store/captionSegments'
 import type { CaptionLook } from '../../model/text/captionLooks'
 import type { CaptionAbilities } from '../../services/videoEditorRecords'
 import type { EditorContext } from '../editorContext'
+
+const MOVED =
+  'The timeline changed while it was listened to, so the captions would stand at the wrong times. Generate them again.'
 
 export type EditorCaptions = ReturnType<typeof useCaptions>
 
@@ -27,7 +31,7 @@ export function useCaptions(editor: EditorContext) {
 
   /** What of the selected clips can be listened to. */
   const selection = computed(() => {
-    const clips = comp.selectionRange()?.clips.filter(clip => comp.linkedSetOf(clip.id).some(isHeard)) ?? []
+    const clips = comp.selectionRange()?.clips.filter(clip => comp.linkedSetOf(clip.id).some(canHear)) ?? []
     if (clips.length === 0) return null
     return {
       startMs: Math.min(...clips.map(({ startMs }) => startMs)),
@@ -35,10 +39,9 @@ export function useCaptions(editor: EditorContext) {
       count: new Set(clips.map(({ id, linkGroupId }) => linkGroupId ?? id)).size,
     }
   })
-  function isHeard(clipId: string): boolean {
+  function canHear(clipId: string): boolean {
     const clip = comp.clipById(clipId)
-    if (clip?.sourceType !== 'file' || isImageMime(clip.mimeType)) return false
-    return clip.hasAudio !== false && !clip.muted && clip.volume > 0
+    return clip !== null && isHeard(clip)
   }
 
   async function learnAbilities(): Promise<void> {
@@ -52,6 +55,7 @@ export function useCaptions(editor: EditorContext) {
     const stopWatching = watchProgress()
     try {
       const range = scope === 'selected' ? selection.value : null
+      const sound = rememberSound(comp)
       const answer = await props.generateCaptions({
         ...comp.exportPayload(),
         ...(range && { rangeStartMs: range.startMs, rangeEndMs: range.endMs }),
@@ -64,6 +68,10 @@ export function useCaptions(editor: EditorContext) {
       }
       const { sets, lacking, shortfall } = await captionSets(segments, spoken, languages)
       await captionFontReady(look)
+      if (!sound.isKept(segments)) {
+        error.value = MOVED
+        return
+      }
       const [active = spoken] = Object.keys(sets)
       const count = comp.setCaptionLanguages(sets, active, look)
       isOpen.value = false

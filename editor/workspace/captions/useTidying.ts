@@ -1,6 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import type { TidyAnalysis } from '../../media-tools/tidy/tidyCuts'
 import { countText } from '../../model/countText'
+import { rememberSound, type RememberedSound } from '../../model/sound/heardSound'
 import { lengthLabel } from '../../model/time'
 import { withCommand } from '../../services/keyNames'
 import type { EditorContext } from '../editorContext'
@@ -9,6 +10,8 @@ export type EditorTidying = ReturnType<typeof useTidying>
 
 const FAILED = 'Couldn’t analyze the audio — try again.'
 const NO_SPEECH = 'No speech was heard, so there is nothing to tidy up.'
+const MOVED =
+  'The timeline has changed since it was listened to, so the cuts would fall in the wrong places. Try again to listen anew.'
 
 /** Cutting pauses and filler words out of what is said. */
 export function useTidying(editor: EditorContext, learnAbilities: () => Promise<void>) {
@@ -18,6 +21,8 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
   const busy = ref(false)
   const error = ref('')
   const analysis = shallowRef<TidyAnalysis | null>(null)
+  /** As it was listened to for the analysis. */
+  let sound: RememberedSound | undefined
 
   async function analyseAudioForTidy(): Promise<void> {
     if (!props.generateCaptions || busy.value) return
@@ -28,6 +33,8 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
       return
     }
     busy.value = true
+    sound = rememberSound(comp)
+    const { durationMs } = comp
     const answer = await props.generateCaptions({ ...payload, purpose: 'tidy' }).catch(() => null)
     busy.value = false
     if (!answer?.words.some(({ text }) => text.trim())) {
@@ -35,8 +42,10 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
       error.value = answer ? answer.reason || NO_SPEECH : FAILED
       return
     }
-    const { words, analyzedStartMs = 0, analyzedEndMs = comp.durationMs } = answer
-    analysis.value = { words, analyzedStartMs, analyzedEndMs }
+    const { words, analyzedStartMs = 0, analyzedEndMs = durationMs } = answer
+    if (sound.isUnchanged([{ startMs: analyzedStartMs, endMs: analyzedEndMs }])) {
+      analysis.value = { words, analyzedStartMs, analyzedEndMs }
+    } else error.value = MOVED
   }
 
   return {
@@ -53,6 +62,10 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
       void analyseAudioForTidy()
     },
     applyTidyCuts(ranges: { startMs: number; endMs: number }[]): void {
+      if (sound?.isUnchanged(ranges) === false) {
+        error.value = MOVED
+        return
+      }
       const removed = comp.removeRanges(ranges)
       isOpen.value = false
       if (!removed) return showToast('Nothing to remove on the main track', 'warning')
