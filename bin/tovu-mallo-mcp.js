@@ -1,4 +1,6 @@
 #!/usr/bin/env node
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { Agent, request } from 'node:http'
 import { homedir } from 'node:os'
@@ -12,8 +14,8 @@ import { createInterface } from 'node:readline'
 
 const configPath = process.env.TOVU_MALLO_MCP_CONFIG || join(homedir(), '.tovu-mallo', 'mcp.json')
 const listenAgainMs = 2000
+const proofWithinMs = 10_000
 const notOpen = 'Tovu-Mallo is not open. Ask the user to launch it (and sign in) before editing a video.'
-const agent = new Agent({ keepAlive: false })
 
 function readConfig() {
   try {
@@ -25,15 +27,47 @@ function readConfig() {
 
 const write = message => process.stdout.write(`${JSON.stringify(message)}\n`)
 
-/** An answer may take as long as a render does, so nothing here has a time limit. */
-function ask(method, path, body) {
+/**
+ * Opens a connection whose other end has proved that it knows the token, without telling it: while the editor is
+ * closed, anyone on this computer may listen at its port. The port is part of the proof, or they could have it from an
+ * editor that listens at another one.
+ */
+async function connectToEditor(url, token) {
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 })
+  try {
+    const nonce = randomBytes(32).toString('hex')
+    const signal = AbortSignal.timeout(proofWithinMs)
+    const asking = request(new URL(`/health?nonce=${nonce}`, url), { agent, signal }).end()
+    const [answer] = await once(asking, 'response')
+    answer.resume()
+    await once(asking, 'close') // the connection is free again
+    const proof = createHmac('sha256', token)
+      .update(`${new URL(url).port} ${nonce}`)
+      .digest()
+    const given = Buffer.from(String(answer.headers['x-tovu-proof']), 'hex')
+    if (given.length === proof.length && timingSafeEqual(given, proof)) return agent
+    throw new Error('Another program listens where the editor did.')
+  } catch (error) {
+    agent.destroy()
+    throw error
+  }
+}
+
+/** An answer may take as long as a render does, so there is no time limit. */
+async function ask(method, path, body) {
   const { url, token } = readConfig()
+  if (!url) throw new Error('The editor has not run yet.')
+  const agent = await connectToEditor(url, token)
+  const headers = {
+    authorization: `Bearer ${token}`,
+    'content-type': 'application/json',
+    connection: 'close',
+  }
   return new Promise((answer, fail) => {
-    if (!url) return fail(new Error('The editor has not run yet.'))
-    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-    const asking = request(new URL(path, url), { method, headers, agent }, answer)
-    asking.on('error', fail)
-    asking.end(body)
+    const asking = request(new URL(path, url), { method, headers, agent }, answer).on('error', fail)
+    // A new connection could lead to somebody else.
+    if (asking.reusedSocket) asking.end(body)
+    else asking.destroy(new Error('The editor has just closed.'))
   })
 }
 

@@ -12,6 +12,8 @@ export interface AppOptions {
   media?: string[]
   /** Files named on the command line. */
   open?: string[]
+  /** The folder in which it is started. */
+  cwd?: string
   /** Further variables for the application. */
   env?: Record<string, string>
   /** The user-data folder of an earlier run; a fresh one when absent. */
@@ -46,6 +48,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
       ...options.env,
     },
     options.open,
+    options.cwd,
   )
   const { process: child, ended } = app
   onTestFinished(async () => {

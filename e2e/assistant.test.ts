@@ -99,6 +99,18 @@ test('an assistant keeps its connection while the application ends and starts ag
   expect(await again.says('describe_project')).toContain('"Trip"')
 })
 
+test('a page that crashes leaves no call without an answer', async () => {
+  const app = await startApp()
+  const { says } = await connectOverHttp(app.dataDir)
+  await expect.poll(() => says('get_editor_state')).toContain('Signed in')
+  const files = /\/files\?/
+  await app.page.route(files, () => {}) // it waits for ever
+  const answer = says('list_media')
+  await app.page.waitForRequest(files)
+  void app.page.goto('chrome://crash').catch(() => {})
+  expect(await answer).toContain('started anew before `list_media` was done')
+})
+
 test('a project that is left for another one is saved with its last edit', async () => {
   const app = await startApp()
   const { call, says, look } = await connectOverHttp(app.dataDir)

@@ -15,8 +15,10 @@ export function launchApp(
   dataDir: string,
   env: Record<string, string> = {},
   files: string[] = [],
+  cwd?: string,
 ): LaunchedApp {
   const child = spawn(process.execPath, [resolve('dist/node/shell.js'), ...files], {
+    cwd,
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { readdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { type AddressInfo, createServer as createTcpServer } from 'node:net'
-import { join, resolve } from 'node:path'
+import { basename, delimiter, dirname, join, resolve } from 'node:path'
 import { strToU8, zipSync } from 'fflate'
 import { expect, onTestFinished, test } from 'vitest'
 import { startApp, temporaryFolder } from './app'
@@ -207,7 +207,7 @@ test('a project out of all measure is refused with the reason, and the next one 
   const app = await startApp({ open: [file] })
   await app.page.getByText('This project is too large to open: it has 347,222,223 days').waitFor()
   const next = await projectFile({ tracks, clips: [{ ...title, id: 'title', text: { content: 'Hello' } }] })
-  const second = launchApp(app.dataDir, {}, [next])
+  const second = launchApp(app.dataDir, {}, [basename(next)], dirname(next))
   await second.ended
   await app.page.getByTestId('etl-clip-title').waitFor()
 })
@@ -260,4 +260,23 @@ test('the folder from which the application is started chooses no program and no
   await expect.poll(() => String(child.stdout.read() ?? '')).toContain('Tovu-Mallo is ready')
   expect(readdirSync(folder)).not.toContain('has-run')
   expect(asked).toEqual([])
+})
+
+test('a project opened from a stranger’s folder runs no program that lies beside it', async () => {
+  const tracks = [{ id: 'T', kind: 'text', label: 'Text', height: 58 }]
+  const title = { id: 'title', trackId: 'T', sourceType: 'text', startMs: 0, durationMs: 1000, inMs: 0 }
+  const project = await projectFile({ tracks, clips: [{ ...title, text: { content: 'Hello' } }] })
+  const [stranger, system] = [dirname(project), await temporaryFolder()]
+  const addProgram = (folder: string, name: string) =>
+    writeFileSync(join(folder, name), `#!/bin/sh\ntouch '${folder}/has-run'\n`, { mode: 0o755 })
+  for (const name of ['chromium', 'ffmpeg', 'xdg-open']) addProgram(stranger, name)
+  addProgram(system, 'xdg-open')
+
+  // Windows always looks in the working directory first; here it takes a PATH that says so.
+  const PATH = ['.', system, process.env.PATH].join(delimiter)
+  const { page } = await startApp({ open: ['stranger.tmvx'], cwd: stranger, env: { PATH } })
+  await page.getByTestId('etl-clip-title').waitFor()
+  await page.evaluate("tovuShell.openExternal('https://example.com')")
+  await expect.poll(() => readdirSync(system)).toContain('has-run')
+  expect(readdirSync(stranger)).not.toContain('has-run')
 })

@@ -7,11 +7,15 @@ import { readSettings } from './settings'
 import { startShell } from './shell'
 
 const appDir = resolve(import.meta.dirname, '../..')
+const launch: Launch = { argv: process.argv, cwd: process.cwd() }
 const settings = readSettings(appDir)
+// A double click on a project starts us in its folder, which may be a stranger's. Windows looks there first for every
+// program that is started by its name, so nothing is started before we have left for a folder of the system.
+process.chdir(process.platform === 'win32' ? (process.env.SystemRoot ?? 'C:\\Windows') : '/')
 
 const early: Launch[] = []
-let takeLaunch = (launch: Launch) => Promise.resolve(early.push(launch) > 0)
-const instance = await becomeOnlyInstance(settings.dataDir, launch => takeLaunch(launch)).catch(
+let takeLaunch = (later: Launch) => Promise.resolve(early.push(later) > 0)
+const instance = await becomeOnlyInstance(settings.dataDir, later => takeLaunch(later), launch).catch(
   async error => {
     await prepareDataFolder(settings.dataDir).catch(giveUp) // it knows what to do about the usual reasons
     return giveUp(error)
@@ -25,7 +29,6 @@ if (settings.headless && process.env.TOVU_HEADLESS !== '1') {
   console.log('There is no display: Tovu-Mallo runs without a visible window.')
 }
 
-const launch = { argv: process.argv, cwd: process.cwd() }
 const shell = await startShell(settings, appDir, launch).catch(giveUp)
 console.log('Tovu-Mallo is ready')
 
@@ -33,7 +36,7 @@ takeLaunch = async later => {
   if (!shell.isEnding) await shell.onSecondLaunch(later).catch(console.error)
   return !shell.isEnding
 }
-for (const launch of early) void takeLaunch(launch)
+for (const later of early) void takeLaunch(later)
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit())
 
 // A failure that nothing caught is shown, and the work goes on.

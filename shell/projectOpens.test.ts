@@ -40,6 +40,16 @@ test('files of a second launch, named from its own folder, go to the window used
   expect(second.heard).toEqual([])
 })
 
+test.each([
+  ['passes for a path', () => ['tovumallo://x/../../b.tvpx']],
+  ['is spelt oddly', () => ['TovuMallo:../b.tvpx']],
+  ['falls into words', () => ['tovumallo://x', join(folder, 'b.tvpx')]],
+])('a link that %s opens no file', async (_how, words) => {
+  const window = await readyWindow()
+  await opens.openFrom(['app', ...words()], folder)
+  expect(received(window)).toEqual([])
+})
+
 test('a file waits for a page that is still loading, and makes a window when there is none', async () => {
   opens.started = false
   await opens.open(join(folder, 'b.tvpx'))
@@ -79,6 +89,13 @@ test('a project sent to a new window reaches that window only, and files wait fo
   const made = runtime.windows[1] as FakeWindow
   await opens.answers['tovu:open-project-ready'](made)
   expect(received(made)).toEqual(['.._My_film.tmvx', 'b.tvpx'])
+
+  await opens.answers['tovu:open-in-new-window'](old, file)
+  const crashing = runtime.windows[2] as FakeWindow
+  opens.forget(crashing) // its page is loaded again
+  await opens.answers['tovu:open-project-ready'](crashing)
+  expect(received(crashing)).toEqual(['.._My_film.tmvx'])
+  await crashing.close()
 
   await opens.answers['tovu:open-in-new-window'](old, file)
   await runtime.windows[2]?.close()

@@ -32,8 +32,13 @@ export class ProjectOpens {
     this.#windows = windows
   }
 
-  /** Opens the project files among a launch's arguments; relative names count from the folder it was made in. */
+  /**
+   * Opens the project files among a launch's arguments; relative names count from the folder it was made in. A launch
+   * that brings a link opens none: web pages write links, and one that passes for a path, or for several words, would
+   * choose among the files of this computer.
+   */
   async openFrom(argv: readonly string[], folder: string): Promise<void> {
+    if (argv.some(argument => /^tovumallo:/i.test(argument))) return
     for (const argument of argv.slice(1)) {
       if (projectFile.test(argument)) await this.open(resolve(folder, argument))
     }
@@ -47,10 +52,11 @@ export class ProjectOpens {
     await this.#deliver()
   }
 
+  /** Its page is gone. One that crashed is loaded again, and still gets what its window was made for. */
   forget(window: AppWindow): void {
     this.#ready.delete(window)
     this.#projects.delete(window)
-    if (this.#awaited === window) this.#awaited = null
+    if (this.#awaited === window && window.closed) this.#awaited = null
   }
 
   readonly answers: Answers<

@@ -1,5 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { expect, test } from 'vitest'
 import { parseEnvironment, readEnvironmentFile } from './environmentFile'
 import { readSettings } from './settings'
@@ -47,4 +47,18 @@ test.each([
   [{ TOVU_API_BASE: '' }, null],
 ])('%j gives the API address %s', async (env, apiBase) => {
   expect(readSettings(await temporaryFolder(), env).apiBase).toBe(apiBase)
+})
+
+test('relative paths hold after the application has left the folder of its launch', async () => {
+  const env = {
+    TOVU_DATA_DIR: 'data',
+    TOVU_SAVE_PATH: 'out',
+    TOVU_BROWSER: './browser',
+    TOVU_FFMPEG: 'ffmpeg7',
+  }
+  const { dataDir, ffmpeg } = readSettings(await temporaryFolder(), env)
+  expect([dataDir, env.TOVU_SAVE_PATH, env.TOVU_BROWSER]).toEqual(
+    ['data', 'out', 'browser'].map(name => resolve(name)),
+  )
+  expect(ffmpeg).toBe('ffmpeg7') // it is looked for on PATH
 })

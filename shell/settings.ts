@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { delimiter, dirname, join } from 'node:path'
+import { basename, delimiter, dirname, join, resolve } from 'node:path'
 import { readEnvironmentFile } from './environmentFile'
 
 /** Everything that can be set from outside, by environment variable or `.env` file. */
@@ -25,20 +25,27 @@ export interface Settings {
 }
 
 /**
+ * Relative paths count from the folder of the launch, which the application leaves afterwards.
+ *
  * Read where they are used: `TOVU_BROWSER` (the browser to run), `TOVU_SAVE_PATH` (a folder or file that answers
  * every Save dialog) and `TOVU_MALLO_MCP_CONFIG` (the file that tells assistants where to connect).
  */
 export function readSettings(appDir: string, env: NodeJS.ProcessEnv = process.env): Settings {
   const ownFolders = [dirname(process.execPath), appDir, dirname(appDir)]
   const envFile = readEnvironmentFile(process.cwd(), ownFolders, env)
+  for (const name of ['TOVU_DATA_DIR', 'TOVU_BROWSER', 'TOVU_SAVE_PATH', 'TOVU_FFMPEG']) {
+    const path = env[name]
+    const isOnPath = name === 'TOVU_FFMPEG' && path === basename(path ?? '')
+    if (path && !isOnPath) env[name] = resolve(path)
+  }
   const list = (value: string | undefined, separator: string) =>
     (value ?? '').split(separator).filter(Boolean)
   return {
-    dataDir: env.TOVU_DATA_DIR || defaultDataDir(env),
+    dataDir: env.TOVU_DATA_DIR || resolve(defaultDataDir(env)),
     headless: env.TOVU_HEADLESS === '1' || !hasDisplay(env),
     debugPort: env.TOVU_DEBUG_PORT === '1',
     browserFlags: list(env.TOVU_BROWSER_FLAGS, ' '),
-    pickFiles: list(env.TOVU_PICK_FILES, delimiter),
+    pickFiles: list(env.TOVU_PICK_FILES, delimiter).map(path => resolve(path)),
     apiBase: env.TOVU_API_BASE?.replace(/\/+$/, '') || null,
     ffmpeg: env.TOVU_FFMPEG || null,
     updateFeed: env.TOVU_UPDATE_FEED || null,

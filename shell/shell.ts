@@ -95,6 +95,9 @@ export async function startShell(settings: Settings, appDir: string, launch: Lau
   runtime.on('closed', window => {
     for (const list of [opens, links, compare, agent]) list.forget(window)
   })
+  runtime.on('crashed', window => {
+    for (const list of [opens, links, agent]) list.forget(window) // its new page will speak for itself
+  })
 
   const renderer = registerRender(depsForRender(runtime, media, settings, appDir))
   const animate = registerAnimate(runtime, dataDir, {

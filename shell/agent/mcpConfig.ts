@@ -1,13 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { moveFile } from '../../media/moveFile'
 import { isRecord } from '../calls'
 import { writeDurably } from '../replaceFile'
 
 /** Tells assistants on this machine where to connect, and with which token. */
-export const MCP_CONFIG_PATH = process.env.TOVU_MALLO_MCP_CONFIG || join(homedir(), '.tovu-mallo', 'mcp.json')
+export const MCP_CONFIG_PATH = resolve(
+  process.env.TOVU_MALLO_MCP_CONFIG || join(homedir(), '.tovu-mallo', 'mcp.json'),
+)
 
 export async function readMcpConfig(path = MCP_CONFIG_PATH): Promise<Record<string, unknown>> {
   try {

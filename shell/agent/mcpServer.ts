@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { EventChannel } from './eventChannel'
@@ -60,9 +60,11 @@ async function answer(
     return refuse(request, response, 403, 'forbidden origin')
   }
   if (method === 'GET' && url.startsWith('/health')) {
+    const nonce = new URL(url, `http://${HOST}`).searchParams.get('nonce')
+    if (nonce) response.setHeader('x-tovu-proof', proofOf(token, request.socket.localPort, nonce))
     return sendJson(response, 200, { ok: true, ready: deps.ready, version: deps.appVersion })
   }
-  if (headers.authorization !== `Bearer ${token}`) return refuse(request, response, 401, 'unauthorized')
+  if (!isSame(headers.authorization, `Bearer ${token}`)) return refuse(request, response, 401, 'unauthorized')
   if (method === 'GET' && url.startsWith('/channel')) return channel.open(request, response)
   if (method !== 'POST') return refuse(request, response, 405, 'method not allowed')
 
@@ -84,6 +86,16 @@ async function answer(
   const answered = await handleMcpMessage(deps, message)
   if (answered) sendJson(response, 200, answered)
   else response.writeHead(202).end()
+}
+
+/** By this the connector script knows the editor before it sends the token: it works out the same for the port it called. */
+const proofOf = (token: string, port: number | undefined, nonce: string) =>
+  createHmac('sha256', token).update(`${port} ${nonce}`).digest('hex')
+
+/** Takes equally long wherever the difference is. */
+function isSame(given = '', wanted: string): boolean {
+  const [one, other] = [Buffer.from(given), Buffer.from(wanted)]
+  return one.length === other.length && timingSafeEqual(one, other)
 }
 
 async function bodyOf(request: IncomingMessage): Promise<string> {

@@ -57,6 +57,20 @@ test('a window that closes ends the calls it was asked, and no others', async ()
   expect(await kept).toMatchObject({ summary: 'one' })
 })
 
+test('a page that is loaded anew ends the calls that it was asked before', async () => {
+  const { bridge, first, second, publish, reply } = await bridgeWithWindows()
+  await publish(second)
+  const kept = bridge.callAgentTool('look', {})
+  await publish(first)
+  const lost = bridge.callAgentTool('export_video', {})
+  await publish(first)
+  expect(await lost).toMatchObject({ ok: false, error: 'window-closed' })
+  const next = bridge.callAgentTool('look', {})
+  await reply(first, 'call-3', 'three')
+  await reply(second, 'call-1', 'one')
+  expect(await Promise.all([next, kept])).toMatchObject([{ summary: 'three' }, { summary: 'one' }])
+})
+
 test('a call that nobody answers ends after 30 minutes', async () => {
   vi.useFakeTimers()
   const { bridge, first, publish, reply } = await bridgeWithWindows()

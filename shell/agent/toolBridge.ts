@@ -29,10 +29,11 @@ export class ToolBridge {
 
   readonly answers: Answers<Pick<AgentCalls, 'tovu:agent-ready' | 'tovu:agent-result'>> = {
     'tovu:agent-ready': (from, catalogue) => {
+      this.forget(from) // its page was loaded anew
       const { tools, instructions } = fieldsOf(catalogue)
       this.#tools = Array.isArray(tools) ? (tools.filter(isRecord) as unknown as AgentTool[]) : []
       this.#instructions = textOr(instructions, '')
-      this.#windows = [...this.#windows.filter(window => window !== from && !window.closed), from]
+      this.#windows.push(from)
       this.#onCatalogue?.(this.#tools, this.#instructions)
       return { ok: true }
     },
@@ -85,11 +86,12 @@ export class ToolBridge {
     })
   }
 
-  /** Nobody is left to answer what a closed window was asked. */
+  /** The window's page is gone, and with it whoever would answer what it was asked. */
   forget(window: AppWindow): void {
+    this.#windows = this.#windows.filter(other => other !== window)
     for (const [id, call] of this.#pending) {
       if (call.window !== window) continue
-      const summary = `The editor window was closed before \`${call.name}\` was done. Look at the project before you try again.`
+      const summary = `The editor window was closed or started anew before \`${call.name}\` was done. Look at the project before you try again.`
       this.#settle(id, call, { ok: false, summary, error: 'window-closed' })
     }
   }
