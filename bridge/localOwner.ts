@@ -1,6 +1,9 @@
 import type { Ask } from './call'
 
-/** The account that the cloud of this machine made for the person whose machine it is. */
+/**
+ * The account that the cloud of this machine made for the person whose machine it is. Without name and address once
+ * it is gone: the folder holds the codes of everybody else too.
+ */
 export interface LocalOwner {
   name: string
   email: string
@@ -18,7 +21,7 @@ export interface OwnerSignIn {
 }
 
 export interface LocalOwnerCalls {
-  /** Null with a cloud elsewhere, or when that account is gone. */
+  /** Null with a cloud elsewhere. */
   'tovu:local-owner': () => LocalOwner | null
   /** Null once the owner has set a password. */
   'tovu:sign-in-local-owner': () => OwnerSignIn | null

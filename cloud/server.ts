@@ -61,7 +61,7 @@ export interface CloudOptions {
 interface RunningCloud {
   baseUrl: string
   /** For the launcher alone: who owns this machine, and their sign-in while no password is set. */
-  owner(): MachineOwner | null
+  owner(): MachineOwner
   signInOwner(): ReturnType<typeof signInOwner>
   close(): Promise<void>
 }

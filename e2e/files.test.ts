@@ -87,6 +87,38 @@ test('files are uploaded, named, moved, copied, deleted and had back', async () 
   await item(page, 'notes (2).txt').waitFor()
 })
 
+test('the keys alone open folders and files, and a click means what lay under it', async () => {
+  const { page } = await startApp()
+  await openCloudFiles(page)
+  await newFolder(page, 'Papers')
+  await upload(page, [textFile('a.txt', 'first'), textFile('b.txt', 'second')])
+  await item(page, 'a.txt').waitFor()
+  await item(page, 'b.txt').waitFor()
+  await expect.poll(() => page.locator('.upload').count()).toBe(0)
+
+  // The field's tile goes away with the click, which moves the files.
+  await button(page, 'New folder').click()
+  await page.getByPlaceholder('Folder name').waitFor()
+  await item(page, 'a.txt').click()
+  await page.getByPlaceholder('Folder name').waitFor({ state: 'detached' })
+  expect(await item(page, 'a.txt').getAttribute('aria-selected')).toBe('true')
+
+  await page.keyboard.press('Escape')
+  await page.getByRole('tab', { name: 'Cloud files' }).focus()
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('Enter')
+  await page.locator('.shiki').getByText('second').waitFor()
+  await page.keyboard.press('Escape')
+  await page.locator('.shiki').waitFor({ state: 'detached' })
+  await page.getByRole('tab', { name: 'Cloud files' }).focus()
+  for (const key of ['ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'Enter'])
+    await page.keyboard.press(key)
+  await button(page, 'Back').click()
+  await item(page, 'Papers').click()
+  await page.keyboard.press('Delete')
+  await page.getByText('This action cannot be undone.').waitFor() // the bin keeps no empty folders
+})
+
 test('a refused change is told, and what it concerned stays as it was', async () => {
   const app = await startApp()
   const { page } = app

@@ -21,6 +21,7 @@ test('a person signs out, up, and in again with a second factor; an expired sess
   await signOut(page)
 
   await signUp(page, { firstName: 'Mira', lastName: 'Lind', email, password })
+  await page.getByText('cloud/outbox').waitFor() // nobody mails the code
   await page.keyboard.type('000000')
   await page.getByText('That code is not right').waitFor()
   await page.keyboard.type(cloud.codeFor(email).toLowerCase())
@@ -29,7 +30,7 @@ test('a person signs out, up, and in again with a second factor; an expired sess
   await cloud.ask('POST', '/auth/mfa/setup-email', {})
   await signOut(page)
   await signIn(page)
-  await page.getByText('Enter the code we emailed you.').waitFor()
+  await page.getByText('Enter your 8-character sign-in code.').waitFor()
   await page.keyboard.type(cloud.codeFor(email))
   await page.getByRole('button', { name: 'New folder' }).first().click()
   await page.getByRole('textbox', { name: 'New folder' }).fill('Kept')
@@ -51,7 +52,7 @@ test('a person signs out, up, and in again with a second factor; an expired sess
   await page.getByText('Your session expired.').waitFor()
   await page.unroute(refused)
   await signIn(page)
-  await page.getByText('Enter the code we emailed you.').waitFor()
+  await page.getByText('Enter your 8-character sign-in code.').waitFor()
   await page.keyboard.type(cloud.codeFor(email))
   await page.getByText('Two-factor').waitFor({ state: 'detached' })
   expect(await page.getByRole('textbox', { name: 'New folder' }).inputValue()).toBe('Kept')

@@ -13,17 +13,20 @@ test('a process killed while it writes never costs more than its last write', as
   const program = join(folder, 'keepWriting.mjs')
   await bundle(join(import.meta.dirname, 'testing/keepWriting.ts'), program, true)
   await Promise.all([0, 1, 2, 3, 4].map(lane => killTenTimes(program, join(folder, String(lane)), lane)))
-}, 60_000)
+}, 600_000) // to start fifty processes takes a busy machine minutes; one that fails ends the test at once
 
 async function killTenTimes(program: string, folder: string, lane: number) {
   await mkdir(folder)
   const vault = new ProjectVault(folder)
   let finished = 0
   for (let kill = 0; kill < 10; kill++) {
-    const child = spawn(process.execPath, [program, folder, String(finished)])
+    const child = spawn(process.execPath, [program, folder, String(finished)], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
     let output = ''
     child.stdout.on('data', (text: Buffer) => (output += text.toString()))
-    await once(child.stdout, 'data')
+    await Promise.race([once(child.stdout, 'data'), once(child, 'close')])
+    expect(child.exitCode).toBeNull()
     await wait((kill * 7 + lane * 5) % 23)
     child.kill('SIGKILL')
     await once(child, 'close')

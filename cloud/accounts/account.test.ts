@@ -70,5 +70,6 @@ test('the owner of the machine gets in without a password until there is one', a
 test('a machine on which somebody signed up has no owner to let in', async () => {
   const cloud = await testCloud()
   await cloud.person('ann')
-  expect([cloud.owner(), cloud.signInOwner()]).toEqual([null, null])
+  expect(cloud.owner()).toMatchObject({ email: '', hasPassword: true, outbox: join(cloud.folder, 'outbox') })
+  expect(cloud.signInOwner()).toBeNull()
 })

@@ -4,7 +4,7 @@ import { digestOf } from '../secrets'
 import { type AccountRow, accountById, addAccount, addWorkspace, noPassword } from './records'
 import { signedIn } from './sessions'
 
-/** The person whose machine this is, as the launcher may tell the sign-in screens. */
+/** The person whose machine this is, as the launcher may tell the sign-in screens; nameless once they are gone. */
 export interface MachineOwner {
   name: string
   email: string
@@ -15,15 +15,16 @@ export interface MachineOwner {
 
 const ownerRow = 'machineOwner'
 
-export function machineOwner(cloud: Cloud): MachineOwner | null {
+export function machineOwner(cloud: Cloud): MachineOwner {
+  const outbox = cloud.outbox.folder
   const account = ownerAccount(cloud)
-  if (!account && hasAccounts(cloud)) return null
+  if (!account && hasAccounts(cloud)) return { name: '', email: '', hasPassword: true, outbox }
   const name = account?.firstName ?? systemName()
   return {
     name,
     email: account?.email ?? addressOf(name),
     hasPassword: account !== null && account.passwordHash !== noPassword,
-    outbox: cloud.outbox.folder,
+    outbox,
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Cloud } from '../cloud'
 import { filesIn, findFolder, folderNamed, folderTree, freeFolderName, type FolderRow } from './folders'
-import { type FileRow, findFile } from './records'
+import { type FileRow, findFile, noSuchFile } from './records'
 
 interface BundleRow {
   projectId: string
@@ -70,6 +70,16 @@ export function binnedFiles(cloud: Cloud, workspaceId: string): FileRow[] {
     'SELECT * FROM files WHERE workspaceId = ? AND deletedAt IS NOT NULL ORDER BY deletedAt DESC, displayName',
     workspaceId,
   )
+}
+
+export function binnedFile(cloud: Cloud, workspaceId: string, id: string): FileRow {
+  const file = cloud.db.get<FileRow>(
+    'SELECT * FROM files WHERE id = ? AND workspaceId = ? AND deletedAt IS NOT NULL',
+    id,
+    workspaceId,
+  )
+  if (!file) throw noSuchFile()
+  return file
 }
 
 /** Brings a file back to its folder, which comes back too. A project returns with the media it went with. */

@@ -4,12 +4,12 @@ import { heicToJpeg, thumbnail } from '../media/pictures'
 import { type App, fields, listOf, oneOf, text } from '../shapes'
 import { signedFileAddress } from './downloads'
 import { receiveForm } from './form'
-import { binFiles, binnedFiles, restoreFile } from './bin'
+import { binFiles, binnedFile, binnedFiles, restoreFile } from './bin'
 import { eraseBinned, eraseFiles } from './erase'
 import { liveFolder, placeFor } from './folders'
 import { previewOf } from './preview'
 import { checkRoom, storageUsage } from './quota'
-import { addFile, type FileRow, fileRecord, findFile, liveFile, mimeTypeOf, noSuchFile } from './records'
+import { addFile, type FileRow, fileRecord, findFile, liveFile, mimeTypeOf } from './records'
 import { sendFile } from './send'
 
 const id = text({ min: 1, max: 100 })
@@ -131,20 +131,15 @@ export function fileRoutes(app: App, cloud: Cloud): void {
     return { ok: true }
   })
 
-  const binned = (workspaceId: string, file: string): FileRow => {
-    const row = binnedFiles(cloud, workspaceId).find(candidate => candidate.id === file)
-    if (!row) throw noSuchFile()
-    return row
-  }
-
   app.post('/files/:file/restore', { schema: { params: fileParams } }, ({ workspaceId, params }) => {
     // A file that came back with its project before its turn is fine already.
-    if (!findFile(cloud, workspaceId, params.file)) restoreFile(cloud, binned(workspaceId, params.file))
+    if (!findFile(cloud, workspaceId, params.file))
+      restoreFile(cloud, binnedFile(cloud, workspaceId, params.file))
     return { file: fileRecord(cloud, liveFile(cloud, workspaceId, params.file)) }
   })
 
   app.delete('/files/:file/permanent', { schema: { params: fileParams } }, ({ workspaceId, params }) => {
-    eraseFiles(cloud, [binned(workspaceId, params.file)])
+    eraseFiles(cloud, [binnedFile(cloud, workspaceId, params.file)])
     return { ok: true }
   })
 

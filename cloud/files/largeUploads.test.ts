@@ -47,3 +47,17 @@ test('an aborted upload is gone and gives its room back', async () => {
   expect((await send('POST', '~/files/large-upload/status', { key, uploadId })).body.alive).toBe(false)
   expect((await begin()).status).toBe(200)
 })
+
+test('the address of a part works for two hours', async () => {
+  const cloud = await testCloud()
+  const { send } = await cloud.person('ann')
+  const begun = await send('POST', '~/files/large-upload/initiate', { displayName: 'a', sizeBytes: 1 })
+  const put = async () => {
+    const answer = await fetch(begun.body.parts[0].url, { method: 'PUT', body: 'x' })
+    return [answer.status, await answer.text()]
+  }
+  cloud.wait(119 * 60_000)
+  expect(await put()).toEqual([200, ''])
+  cloud.wait(2 * 60_000)
+  expect(await put()).toEqual([403, expect.stringContaining('expired')])
+})

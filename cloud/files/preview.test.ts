@@ -24,6 +24,24 @@ test.each([
     'a,b\r\n"1, ""x""",2',
     { kind: 'table', columns: ['a', 'b'], rows: [['1, "x"', '2']], truncated: false },
   ],
+  [
+    'german.csv',
+    Buffer.from('Größe;Preis\n1,5;"2;5"\n2,5;3,5', 'latin1'),
+    {
+      kind: 'table',
+      columns: ['Größe', 'Preis'],
+      rows: [
+        ['1,5', '2;5'],
+        ['2,5', '3,5'],
+      ],
+      truncated: false,
+    },
+  ],
+  [
+    'tabs.csv',
+    Buffer.from('\uFEFFa, b\tc\n1\t2', 'utf16le'),
+    { kind: 'table', columns: ['a, b', 'c'], rows: [['1', '2']], truncated: false },
+  ],
   ['table.tsv', 'a\tb\n1\t', { kind: 'table', columns: ['a', 'b'], rows: [['1', '']], truncated: false }],
   [
     'book.xlsx',

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
+import { plainText } from '../../media/plainText'
 import { documentHtml } from './documentHtml'
-import { tableRows } from './tableRows'
+import { separatorOf, tableRows } from './tableRows'
 import { workbookSheets } from './workbookSheets'
 
 const extensions = ['csv', 'tsv', 'docx', 'xlsx'] as const
@@ -25,7 +26,8 @@ export async function readPreview({ path, extension }: PreviewTask): Promise<Pre
   const bytes = await readFile(path)
   if (extension === 'docx') return { kind: 'html', html: documentHtml(bytes) }
   if (extension === 'xlsx') return { kind: 'sheets', sheets: workbookSheets(bytes, mostRows) }
-  const text = bytes.toString('utf8').replace(/^\uFEFF/, '')
-  const [columns = [], ...rows] = tableRows(text, extension === 'tsv' ? '\t' : ',', mostRows + 2)
+  const text = plainText(bytes)
+  const separator = extension === 'tsv' ? '\t' : separatorOf(text)
+  const [columns = [], ...rows] = tableRows(text, separator, mostRows + 2)
   return { kind: 'table', columns, rows: rows.slice(0, mostRows), truncated: rows.length > mostRows }
 }

@@ -25,3 +25,19 @@ export function tableRows(text: string, separator: string, most: number): string
   if ((cell || row.length > 0) && rows.length < most) endRow()
   return rows
 }
+
+/** What separates the cells: spreadsheets write a semicolon wherever the comma is needed in numbers. */
+export function separatorOf(text: string): string {
+  const start = text.slice(0, 20_000)
+  let likeliest = ','
+  let mostEvenRows = 0
+  for (const separator of [';', '\t', ',']) {
+    const rows = tableRows(start, separator, 20)
+    const columns = rows[0]?.length ?? 0
+    const evenRows = columns > 1 ? rows.filter(row => row.length === columns).length : 0
+    if (evenRows <= mostEvenRows) continue
+    likeliest = separator
+    mostEvenRows = evenRows
+  }
+  return likeliest
+}

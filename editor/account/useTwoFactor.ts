@@ -1,6 +1,7 @@
 import { toDataURL } from 'qrcode'
 import { ref } from 'vue'
 import type { MfaMethod } from '../services/accountSession'
+import { currentEditorShell } from '../services/editorShell'
 import type { AccountActions } from './accountActions'
 import { MfaApi, type MfaStatus } from './accountApi'
 
@@ -17,11 +18,14 @@ export function useTwoFactor(actions: AccountActions) {
   const code = ref('')
   const phone = ref('')
   const isCodeSent = ref(false)
+  /** Of the codes that the cloud of this computer would otherwise mail or text. */
+  const codeFolder = ref<string>()
 
   async function load() {
     isLoading.value = true
-    const { data } = await MfaApi.status()
+    const [{ data }, owner] = await Promise.all([MfaApi.status(), currentEditorShell()?.localOwner?.()])
     status.value = data
+    codeFolder.value = owner?.outbox
     isLoading.value = false
   }
 
@@ -113,6 +117,7 @@ export function useTwoFactor(actions: AccountActions) {
     code,
     phone,
     isCodeSent,
+    codeFolder,
     load,
     start,
     sendCode,

@@ -17,18 +17,27 @@ export interface AuthScreen {
   back: (() => void) | null
 }
 
-const screens: Partial<Record<AuthStep, { title: string; view: Component; backTo?: AuthStep }>> = {
+interface Screen {
+  title: string
+  /** Where nothing is mailed. */
+  titleHere?: string
+  view: Component
+  backTo?: AuthStep
+}
+
+const screens: Partial<Record<AuthStep, Screen>> = {
   signUp: { title: 'Create your account', view: SignUpView, backTo: 'signIn' },
   verifyEmail: { title: 'Confirm your email', view: VerifyEmailView, backTo: 'signIn' },
   forgot: { title: 'Reset password', view: ForgotView, backTo: 'signIn' },
-  reset: { title: 'Check your email', view: ResetView, backTo: 'forgot' },
+  reset: { title: 'Check your email', titleHere: 'Choose a new password', view: ResetView, backTo: 'forgot' },
   twoFactor: { title: 'Two-factor', view: TwoFactorView, backTo: 'signIn' },
   chooseOrg: { title: 'Choose a workspace', view: ChooseOrgView },
   noOrg: { title: 'Almost there', view: NoOrgView },
 }
-const signInScreen = { title: 'Welcome back', view: SignInView, backTo: undefined }
+const signInScreen: Screen = { title: 'Welcome back', view: SignInView }
 
 export function screenOf(step: AuthStep): AuthScreen {
-  const { title, view, backTo } = screens[step] ?? signInScreen
-  return { title, view, back: backTo ? () => useEditorAuth().goTo(backTo) : null }
+  const { title, titleHere = title, view, backTo } = screens[step] ?? signInScreen
+  const { localOwner, goTo } = useEditorAuth()
+  return { title: localOwner.value ? titleHere : title, view, back: backTo ? () => goTo(backTo) : null }
 }

@@ -15,6 +15,8 @@ const GIB = 1024 ** 3
 export function useRecycleBin(orgId: Readonly<Ref<string | null>>, listAgain: () => Promise<void>) {
   const summary = ref<BinSummary | null>(null)
   const busy = ref<'restore' | 'empty' | null>(null)
+  /** Of the files being restored, the one whose turn it is. */
+  const restoring = ref(0)
 
   async function look(): Promise<void> {
     const org = orgId.value
@@ -34,12 +36,16 @@ export function useRecycleBin(orgId: Readonly<Ref<string | null>>, listAgain: ()
   return {
     summary,
     busy,
+    restoring,
     look,
     async restoreAll(): Promise<void> {
       const org = orgId.value
       if (!org || busy.value || !summary.value) return
       busy.value = 'restore'
-      for (const id of summary.value.ids) await FilesApi.restoreFile(org, id)
+      for (const [index, id] of summary.value.ids.entries()) {
+        restoring.value = index + 1
+        await FilesApi.restoreFile(org, id)
+      }
       await Promise.all([listAgain(), look()])
       busy.value = null
     },

@@ -341,7 +341,9 @@ const createAccount = (form: SignUpForm) =>
     if (!(await sent('/auth/signup', body, 'Could not create the account.'))) return
     pendingEmail.value = email
     rememberCompany(form.companyName?.trim() ?? '')
-    notice.value = 'Account created. Check your email for a confirmation code.'
+    notice.value = localOwner.value
+      ? 'Account created. Enter its confirmation code to go on.'
+      : 'Account created. Check your email for a confirmation code.'
     step.value = 'verifyEmail'
   })
 

@@ -9,6 +9,14 @@ export interface DeleteTarget {
   folderName: string
   /** Folders that go together with the files. */
   _pendingFolders?: string[][]
+  /** There is no file in any of it, and only files go to the recycle bin. */
+  isEmpty: boolean
 }
 
-export const noDeleteTarget: DeleteTarget = { type: 'file', files: [], folderPath: [], folderName: '' }
+export const noDeleteTarget: DeleteTarget = {
+  type: 'file',
+  files: [],
+  folderPath: [],
+  folderName: '',
+  isEmpty: true,
+}

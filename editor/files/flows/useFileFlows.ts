@@ -84,8 +84,11 @@ export function useFileFlows(browser: Browser) {
   const deleteTarget = shallowRef<DeleteTarget>(noDeleteTarget)
   const isDeleteOpen = ref(false)
 
-  function ask(target: Partial<DeleteTarget>): void {
-    deleteTarget.value = { ...noDeleteTarget, ...target }
+  function ask(target: Omit<Partial<DeleteTarget>, 'isEmpty'>): void {
+    const wanted = { ...noDeleteTarget, ...target }
+    const names = [wanted.folderPath, ...(wanted._pendingFolders ?? [])].map(path => path.at(-1))
+    const holdsFiles = folders.value.some(({ name, count }) => count > 0 && names.includes(name))
+    deleteTarget.value = { ...wanted, isEmpty: wanted.files.length === 0 && !holdsFiles }
     isDeleteOpen.value = true
   }
   const askFolder = (name: string) =>

@@ -6,8 +6,8 @@ import { useSecureMedia } from '../../services/secureMedia'
 const needsNoFetch = (address: string) => /^(blob|data):/.test(address)
 
 /**
- * A picture that the page can show for an address that may need the session's headers; null while there is none.
- * The picture is let go of when the address changes and with the component.
+ * A picture that the page can show for an address that may need the session's headers; null while there is none,
+ * empty when there can't be one. The picture is let go of when the address changes and with the component.
  */
 export function useThumbnail(
   address: MaybeRefOrGetter<string | null | undefined>,
@@ -35,7 +35,7 @@ export function useThumbnail(
       .catch(() => null)
     if (mine.signal.aborted) return
     if (picture) show(URL.createObjectURL(picture), true)
-    else show(isPublicFileUrl(wanted) && !isApiUrl(url) ? wanted : null)
+    else show(isPublicFileUrl(wanted) && !isApiUrl(url) ? wanted : '')
   }
 
   watch(

@@ -67,6 +67,16 @@ test('a refused change is told, and the folder listed again', async () => {
   expect(requests.map(({ method }) => method)).toEqual(['GET', 'GET', 'PATCH', 'GET', 'GET'])
 })
 
+test('a folder that couldn’t be loaded says so until it is', async () => {
+  let isDown = true
+  const { listing } = await listingOf(() => (isDown ? { status: 500 } : undefined))
+  await listing.load()
+  expect(listing.actionError.value).toContain('Couldn’t load this folder')
+  isDown = false
+  await listing.load()
+  expect(listing.actionError.value).toBeNull()
+})
+
 test('nothing is changed through a path that two folders have', async () => {
   const folders = [folder('1', 'Same'), folder('2', 'Same')]
   const { listing, requests } = await listingOf(({ path }) =>

@@ -20,6 +20,8 @@ interface ListedPart {
 
 const nothing: OrgListing = { files: [], folders: [] }
 
+const notLoaded = 'Couldn’t load this folder — use refresh to try again.'
+
 /** More would only share the same line, and hold up the listings between them. */
 const UPLOADS_AT_ONCE = 4
 
@@ -64,9 +66,10 @@ export function useOrgFiles({ orgId, scope, scopeId, extraReadScopes = [] }: Lis
       if (next) {
         show(next, wanted)
         orgFilesCache.set(wanted, next)
+        if (actionError.value === notLoaded) actionError.value = null
       } else if (shownKey.value !== wanted) {
         show(nothing, wanted)
-        actionError.value = 'Couldn’t load this folder — use refresh to try again.'
+        actionError.value = notLoaded
       }
     } finally {
       if (loads.isCurrent(request)) loading.value = false

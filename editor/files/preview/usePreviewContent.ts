@@ -1,4 +1,5 @@
 import { ref, shallowRef, watch, type Ref } from 'vue'
+import { plainText } from '../../../media/plainText'
 import { FilesApi } from '../../services/filesApi'
 import { useSecureMedia } from '../../services/secureMedia'
 import { useActiveOrg } from '../../services/sharedState'
@@ -53,7 +54,7 @@ export function usePreviewContent(shown: Readonly<Ref<FileManagerFile | null>>) 
     }
     textLoading.value = true
     const content = await fetchProtected(file.fileUrl, { signal })
-      .then(answer => (answer.ok ? answer.text() : null))
+      .then(async answer => (answer.ok ? plainText(new Uint8Array(await answer.arrayBuffer())) : null))
       .catch(() => null)
     if (signal.aborted) return
     text.value = content ?? 'Unable to load file content.'

@@ -25,6 +25,14 @@ export function useFileView(props: FileViewProps, emit: Emit) {
     return id ? items.value.find(item => item.id === id) : undefined
   }
 
+  let met: FileViewItem | undefined
+  /** Of a double click, the item that its first one met: a name taken in between can put another one there. */
+  function clickedItem(click: MouseEvent): FileViewItem | undefined {
+    const isSecond = click.detail > 0 && click.detail % 2 === 0
+    if (!isSecond) met = itemOf(click)
+    return met
+  }
+
   // ---- Drags ----
 
   const { listeners: itemDrag, ...drag } = useFileDrag(props, itemOf, {
@@ -61,7 +69,7 @@ export function useFileView(props: FileViewProps, emit: Emit) {
   return {
     items,
     selected,
-    itemOf,
+    clickedItem,
     ...drag,
     isOutsideDrag: isOver,
     renamingId,
@@ -76,7 +84,7 @@ export function useFileView(props: FileViewProps, emit: Emit) {
     listeners: {
       /** What can't be used here can't be selected either. */
       click(event: MouseEvent) {
-        const item = itemOf(event)
+        const item = clickedItem(event)
         if (item && !props.unusableFileIds?.has(item.id)) emit('select', item.id, event)
       },
       contextmenu(event: MouseEvent) {
