@@ -1,8 +1,12 @@
 import type { Ask, AskWithProgress } from './call'
 import type { RenderAspect, RenderLut, RenderPlan } from './renderPlan'
 
-/** What a render plan's job reports while it runs. */
-export type RenderEvent =
+/** What a render plan's job reports. A window hears of all that it has ordered or follows. */
+export type RenderEvent = { id: string } & RenderNews
+
+export type RenderNews =
+  /** Another one has to end first. */
+  | { type: 'waiting'; behind: string; isPaused: boolean }
   | {
       type: 'progress'
       percent: number
@@ -64,10 +68,13 @@ export type LocalRenderStatus =
 
 /** A render that the last run of the application left unfinished. */
 export interface PendingRender {
+  id: string
   outputName: string
   percent: number
   startedAt: number
   durationMs: number
+  /** Those that waited for it, in their order. */
+  others?: PendingRender[]
 }
 
 export interface Refused {
@@ -111,7 +118,7 @@ interface RenderProgress {
 export interface LocalRenderCalls {
   'tovu:local-render-available': () => boolean
   'tovu:local-render': (job: LocalRenderJob) => LocalRenderAnswer
-  'tovu:local-render-cancel': () => void
+  'tovu:local-render-cancel': (id?: string) => void
   'tovu:local-render-plan': (plan: RenderPlan) => RenderPlanAnswer
   'tovu:local-render-status': () => LocalRenderStatus | null
   'tovu:local-render-attach': () => AttachAnswer
@@ -119,7 +126,7 @@ export interface LocalRenderCalls {
   'tovu:local-render-pause': () => void
   'tovu:local-render-resume': () => void
   'tovu:local-render-pending': () => PendingRender | null
-  'tovu:local-render-resume-pending': () => RenderPlanAnswer
+  'tovu:local-render-resume-pending': (id?: string) => RenderPlanAnswer
   'tovu:local-render-discard-pending': () => void
 }
 
@@ -134,7 +141,7 @@ export interface LocalRenderMethods {
     job: LocalRenderJob,
     onProgress?: (percent: number, stage: string) => void,
   ): Promise<LocalRenderAnswer>
-  /** Stops the single-pass render and the running plan. */
+  /** Stops the plan of this id; without one, the single-pass render and the running plan. */
   cancelLocalRender: Ask<LocalRenderCalls['tovu:local-render-cancel']>
   localRenderPlan: AskWithProgress<LocalRenderCalls['tovu:local-render-plan'], RenderEvent>
   /** The running job, else a finished one that nobody has acknowledged. */

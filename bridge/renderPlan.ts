@@ -7,6 +7,11 @@
  */
 export interface RenderPlan {
   version: 2
+  /**
+   * The page's name for this render: "r", then small letters and digits. A render with a name waits until those before
+   * it have ended; one without is refused while another runs.
+   */
+  id?: string
   /** The size and rate that every chunk graph delivers. */
   width: number
   height: number

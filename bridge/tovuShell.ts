@@ -165,8 +165,8 @@ export function createTovuShell(
     pauseLocalRender: asking('tovu:local-render-pause'),
     resumeLocalRender: asking('tovu:local-render-resume'),
     pendingLocalRender: asking('tovu:local-render-pending'),
-    resumePendingLocalRender: onEvent =>
-      during('tovu:local-render-event', onEvent, () => ask('tovu:local-render-resume-pending')),
+    resumePendingLocalRender: (id, onEvent) =>
+      during('tovu:local-render-event', onEvent, () => ask('tovu:local-render-resume-pending', id)),
     discardPendingLocalRender: asking('tovu:local-render-discard-pending'),
 
     saveFile: asking('tovu:save-file'),

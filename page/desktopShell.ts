@@ -122,14 +122,14 @@ function renderCallbacks(shell: TovuShell) {
       const { path, sizeBytes } = accepted(await shell.localRender(job, onProgress))
       return { path, sizeBytes: sizeBytes ?? 0 }
     },
-    cancelLocalRender: () => void shell.cancelLocalRender(),
+    cancelLocalRender: id => void shell.cancelLocalRender(id),
     localRenderPlan: async (plan, onEvent) => outputOf(accepted(await shell.localRenderPlan(plan, onEvent))),
     async attachLocalRender(onEvent) {
       const answer = accepted(await shell.attachLocalRender(onEvent))
       return 'idle' in answer && answer.idle ? { idle: true } : outputOf(answer as RenderAccepted)
     },
-    resumePendingLocalRender: async onEvent =>
-      outputOf(accepted(await shell.resumePendingLocalRender(onEvent))),
+    resumePendingLocalRender: async (onEvent, id) =>
+      outputOf(accepted(await shell.resumePendingLocalRender(id, onEvent))),
     pauseLocalRender: () => void shell.pauseLocalRender(),
     resumeLocalRender: () => void shell.resumeLocalRender(),
     pendingLocalRender: shell.pendingLocalRender,

@@ -72,6 +72,7 @@ test('a granted file is copied, even onto itself; an unknown one is refused with
 
 test('suggested names hold no folders', () => {
   expect(['a/b:c.mp4', '...', ' ../x '].map(plainFileName)).toEqual(['a-b-c.mp4', 'download', '..-x'])
+  expect(plainFileName(`${'海'.repeat(96)}.tmvx`)).toBe(`${'海'.repeat(66)}.tmvx`)
 })
 
 test('only granted files and those below the home folder are shown', () => {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, parse } from 'node:path'
+import { cutName } from '../media/fileNames'
 import { saveAs } from '../platform/dialogs'
 import type { FileType } from '../platform/types'
 
@@ -22,8 +23,13 @@ export const askWhereToSave: AskWhere = async ({ title, suggestedName, types }) 
 }
 
 export function plainFileName(suggested: string): string {
-  const name = suggested.replace(/[\\/:]+/g, '-').replace(/^\.+/, '')
-  return name.trim() || 'download'
+  const { name, ext } = parse(
+    suggested
+      .replace(/[\\/:]+/g, '-')
+      .replace(/^\.+/, '')
+      .trim(),
+  )
+  return cutName(name) + ext || 'download'
 }
 
 /** Linux desktops name this folder in the person's language. */

@@ -153,13 +153,18 @@ interface LocalRenderCallbacks extends Pick<
     job: LocalRenderJob,
     onProgress?: (percent: number, stage: string) => void,
   ): Promise<{ path: string; sizeBytes: number }>
-  cancelLocalRender(): void
+  /** Of this id; without one, whatever runs. */
+  cancelLocalRender(id?: string): void
   localRenderPlan(plan: RenderPlan, onEvent?: (event: RenderEvent) => void): Promise<LocalRenderOutput | null>
   /** Joins the render that runs, if one does. */
   attachLocalRender(
     onEvent?: (event: RenderEvent) => void,
   ): Promise<LocalRenderOutput | { idle: true } | null>
-  resumePendingLocalRender(onEvent?: (event: RenderEvent) => void): Promise<LocalRenderOutput | null>
+  /** The one of this id; without one, the first. */
+  resumePendingLocalRender(
+    onEvent?: (event: RenderEvent) => void,
+    id?: string,
+  ): Promise<LocalRenderOutput | null>
   pauseLocalRender(): void
   resumeLocalRender(): void
 }

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { RenderEvent, RenderPauseCode, RenderResult } from '../../bridge/localRender'
+import type { RenderEvent, RenderNews, RenderPauseCode, RenderResult } from '../../bridge/localRender'
 import { persist, type RenderJobManifest } from './manifest'
 
 /** Ends a job at the person's wish. */
@@ -36,7 +36,7 @@ export const renderTimings: RenderTimings = {
   retryMs: 1000,
 }
 
-/** The render that runs now: its progress, its pauses and the processes that work for it. */
+/** A render that runs or waits for its turn: its progress, its pauses and the processes that work for it. */
 export class ActiveRender {
   readonly sinks = new Set<RenderSink>()
   /** Set by whoever runs the job; null when it was cancelled. */
@@ -48,7 +48,7 @@ export class ActiveRender {
   /** Waits under way for space, a file or the network. */
   #waits = 0
   #resumes = 0
-  #pause: RenderEvent | null = null
+  #pause: RenderNews | null = null
   #naps = new AbortController()
 
   constructor(
@@ -70,14 +70,16 @@ export class ActiveRender {
     return persist(this.dir, this.manifest)
   }
 
-  emit(event: RenderEvent): void {
-    if (event.type === 'progress') this.manifest.stage = event.stage
-    for (const sink of this.sinks) {
-      try {
-        sink(event)
-      } catch {
-        this.sinks.delete(sink)
-      }
+  emit(news: RenderNews): void {
+    if (news.type === 'progress') this.manifest.stage = news.stage
+    for (const sink of this.sinks) this.#tell(sink, news)
+  }
+
+  #tell(sink: RenderSink, news: RenderNews) {
+    try {
+      sink({ id: this.manifest.id, ...news })
+    } catch {
+      this.sinks.delete(sink)
     }
   }
 
@@ -91,12 +93,8 @@ export class ActiveRender {
   follow(sink: RenderSink): void {
     const { percent, stage } = this.manifest
     this.sinks.add(sink)
-    try {
-      sink({ type: 'progress', percent: Math.floor(percent), stage: stage ?? workingStage })
-      if (this.#pause) sink(this.#pause)
-    } catch {
-      this.sinks.delete(sink)
-    }
+    this.#tell(sink, { type: 'progress', percent: Math.floor(percent), stage: stage ?? workingStage })
+    if (this.#pause) this.#tell(sink, this.#pause)
   }
 
   pause(): void {

@@ -60,7 +60,10 @@ export async function h264Encoder(ffmpeg: string): Promise<string> {
   for (const encoder of h264Encoders) {
     if (await canEncode(ffmpeg, encoder)) return encoder
   }
-  throw new Error('This FFmpeg has no H.264 encoder. Install one with libx264, then export again.')
+  answers.clear() // the next film may come after what is missing
+  throw new Error(
+    'This FFmpeg can’t write H.264. Install OpenH264 (on Fedora: sudo dnf install openh264) or an FFmpeg with libx264, then export again.',
+  )
 }
 
 const answers = new Map<string, Promise<boolean>>()

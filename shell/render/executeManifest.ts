@@ -15,7 +15,7 @@ import { probeDurationS, StreamFinder } from './probe'
 import { isMadeAtOnce, renderAtOnce } from './renderAtOnce'
 import { renderPicture } from './renderPicture'
 import { together } from './sideBySide'
-import { fetchSources, type RequestHeaders } from './sources'
+import { fetchSources, refuseChanged, type RequestHeaders } from './sources'
 import { deliver, removeParts, removeUnfinished, soundCodec, soundName, type Workshop } from './workshop'
 
 interface RenderTools {
@@ -36,16 +36,21 @@ export async function executeManifest(
   const ffmpeg = await finder.readyFfmpeg((percent, stage) =>
     job.emit({ type: 'progress', percent: Math.floor(percent * 0.02), stage }),
   )
+  const videoEncoder = await usableEncoder(ffmpeg, plan)
   const streams = new StreamFinder(ffmpeg)
   await removeUnfinished(job)
   if (!manifest.outPath) {
     await waitForSpace(job, estimateBytes(plan), 'Not enough space to start this export.')
     job.report(2, 'Fetching media')
     await fetchSources(job, streams, headers, pathForGrant)
+    await refuseChanged(job) // parts that an earlier run has finished show the old file
   }
-  const videoEncoder = await usableEncoder(ffmpeg, plan)
   const shop = { job, ffmpeg, streams, videoEncoder }
-  manifest.outPath ??= plan.audioOnly ? await soundFile(shop) : await videoFile(shop)
+  if (!manifest.outPath) {
+    const path = plan.audioOnly ? await soundFile(shop) : await videoFile(shop)
+    await refuseChanged(job)
+    manifest.outPath = path
+  }
   // From here on the parts may go: a later run only makes the extra versions.
   await persevere(job, [], () => job.save())
   await removeParts(job)

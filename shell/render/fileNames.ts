@@ -1,13 +1,12 @@
+import { cutName } from '../../media/fileNames'
+
 /** Makes any text a part of a file name. */
 export function safeName(raw: string | null | undefined): string {
-  let name = (raw || 'video')
+  const name = (raw || 'video')
     .replace(/[^\p{L}\p{N}_. -]+/gu, '_')
     .replace(/\.{2,}/g, '_')
     .trim()
-    .slice(0, 120)
-  // File systems count bytes, and most letters of the world take two or three.
-  while (Buffer.byteLength(name) > 200) name = name.slice(0, -1)
-  return name || 'video'
+  return cutName(name, 120) || 'video'
 }
 
 /** Names that a job folder uses for its parts, which a finished file must not take. */

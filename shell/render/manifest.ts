@@ -19,6 +19,8 @@ export interface RenderJobManifest {
   plan: RenderPlan
   /** The local file of each source, once it has one. */
   sourcePaths: (string | null)[]
+  /** How each of those files was when the work with it began. */
+  sourceStamps?: (string | null)[]
   chunksDone: boolean[]
   audioDone: boolean
   /** The encoder that made the finished chunks; they can be joined only with others of its kind. */

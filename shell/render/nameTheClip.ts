@@ -38,11 +38,11 @@ async function blame(
 ): Promise<string | null> {
   const { plan, sourcePaths } = job.manifest
   const ofClips = inputs.filter(({ source }) => plan.sources[source]?.url)
-  const labelOf = ({ source }: RenderInput) => `“${plan.sources[source]?.label}”`
+  const labelOf = ({ source }: RenderInput) => plan.sources[source]?.label ?? ''
   for (const input of ofClips.slice(0, mostTried)) {
     const readable = await withAlphaDecoders(streams, sourcePaths, [input])
     const command = {
-      options: ['-v', 'error'],
+      options: ['-v', 'error', '-progress', 'pipe:1'],
       inputs: stepInputs(plan, sourcePaths, readable),
       output: [
         '-map',
@@ -55,12 +55,20 @@ async function blame(
         '-',
       ],
     }
-    const { isDone, log } = await runFfmpeg(ffmpeg, command, { timeout: patienceMs, signal: job.stopped })
-    if (classify(isDone ? 0 : 1, null, log))
-      return `${labelOf(input)} can’t be read to its end. Replace or remove it`
+    const run = await runFfmpeg(ffmpeg, command, { timeout: patienceMs, signal: job.stopped })
+    if (classify(run.isDone ? 0 : 1, null, run.log) || !hasReadAnything(run.output.toString()))
+      return `${namesOf([labelOf(input)])} can’t be read to its end. Replace or remove it`
   }
-  const names = [...new Set(ofClips.map(labelOf))]
-  if (names.length === 0) return null
+  if (ofClips.length === 0) return null
+  return `FFmpeg could not make the ${what} of ${namesOf(ofClips.map(labelOf))}. Its report is in the terminal`
+}
+
+/** Where a download has broken off, FFmpeg finds nothing and is content with that. */
+const hasReadAnything = (progress: string) => /^(frame|out_time_us)=[1-9]/m.test(progress)
+
+/** For people: “a”, “b”, “c” and 2 more. */
+export function namesOf(labels: readonly string[]): string {
+  const names = [...new Set(labels)].map(label => `“${label}”`)
   const more = names.length > mostNamed ? ` and ${names.length - mostNamed} more` : ''
-  return `FFmpeg could not make the ${what} of ${names.slice(0, mostNamed).join(', ')}${more}. Its report is in the terminal`
+  return names.slice(0, mostNamed).join(', ') + more
 }

@@ -1,5 +1,5 @@
 import type { RenderPlanAnswer, RenderResult } from '../../bridge/localRender'
-import { messageOf } from '../calls'
+import { messageOf, textOr } from '../calls'
 import type { RenderSink } from './activeRender'
 import type { AskingWindow, RenderDeps } from './deps'
 import { FfmpegFinder } from './ffmpegFinder'
@@ -51,8 +51,8 @@ export function registerRender(deps: RenderDeps): Renderer {
   handle('tovu:local-render-plan', (asking, plan) =>
     answer(() => jobs.runLocalRenderPlan(plan, eventsTo(asking))),
   )
-  handle('tovu:local-render-resume-pending', asking =>
-    answer(() => jobs.resumePendingLocalRenderPlan(eventsTo(asking))),
+  handle('tovu:local-render-resume-pending', (asking, id) =>
+    answer(() => jobs.resumePendingLocalRenderPlan(eventsTo(asking), textOr(id, undefined))),
   )
   handle('tovu:local-render-attach', asking => {
     const ended = jobs.attachLocalRender(eventsTo(asking))
@@ -69,9 +69,9 @@ export function registerRender(deps: RenderDeps): Renderer {
   handle('tovu:local-render-resume', () => jobs.resumeLocalRenderPlan())
   handle('tovu:local-render-pending', () => jobs.pendingLocalRenderPlan())
   handle('tovu:local-render-discard-pending', () => jobs.discardPendingLocalRenderPlan())
-  handle('tovu:local-render-cancel', () => {
-    single.cancelLocalRender()
-    jobs.cancelLocalRenderPlan()
+  handle('tovu:local-render-cancel', (_asking, id) => {
+    if (!id) single.cancelLocalRender()
+    jobs.cancelLocalRenderPlan(textOr(id, undefined))
   })
   handle('tovu:local-render', async (asking, job) => {
     const onProgress = (percent: number, stage: string) => {

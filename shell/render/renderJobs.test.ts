@@ -1,16 +1,28 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import {
+  appendFile,
+  chmod,
+  copyFile,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  writeFile,
+} from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import type { RenderEvent } from '../../bridge/localRender'
 import type { RenderPlan } from '../../bridge/renderPlan'
 import { bundle } from '../testing/bundle'
 import { persist } from './manifest'
-import { ffmpeg, frameColours, loudSpans, makeClip, probe } from './testing/media'
+import { ffmpeg, frameColours, loudSpans, makeClip, probe, runFfmpeg } from './testing/media'
 import { newFfmpeg } from './testing/newFfmpeg'
 import { jobsIn, listener, planOf, type Cut } from './testing/plans'
 
@@ -223,12 +235,46 @@ describe('pause, cancel and a second render', () => {
     await expectCuts(result?.path ?? '')
   })
 
+  test('named renders wait for each other, and a quit leaves all of them to the next start', async () => {
+    const folder = await newFolder()
+    const jobs = jobsIn(folder, clips)
+    const order = (id: string) => {
+      const plan = planOf([[{ clip: 'mute', frames: 5 }]], { audio: null, id, outputName: id })
+      const { events, hear, until } = listener()
+      return { ended: jobs.runLocalRenderPlan(plan, hear), events, until }
+    }
+    const isWaiting = ({ type }: RenderEvent) => type === 'waiting'
+    const first = order('r1')
+    jobs.pauseLocalRenderPlan()
+    const [second, third, fourth] = [order('r2'), order('r3'), order('r4')]
+    expect(await third.until(isWaiting)).toEqual({ id: 'r3', type: 'waiting', behind: 'r1', isPaused: true })
+    jobs.cancelLocalRenderPlan('r3')
+    expect(await third.ended).toBeNull()
+    jobs.resumeLocalRenderPlan()
+    expect((await first.ended)?.path).toContain('r1.mp4')
+
+    // Two waited for the same end, and only one can be next.
+    await fourth.until(event => event.type === 'waiting' && event.behind === 'r2')
+    const closed = [second, fourth].map(({ ended }) => expect(ended).rejects.toThrow('closed'))
+    jobs.abandonForQuit()
+    await Promise.all(closed)
+
+    const next = jobsIn(folder, clips)
+    const pending = await next.pendingLocalRenderPlan()
+    expect(pending).toMatchObject({ id: 'r2', others: [{ id: 'r4' }] })
+    const results = await Promise.all(
+      ['r2', 'r4'].map(id => next.resumePendingLocalRenderPlan(undefined, id)),
+    )
+    expect(results.map(result => basename(result?.path ?? ''))).toEqual(['r2.mp4', 'r4.mp4'])
+    expect(await next.pendingLocalRenderPlan()).toBeNull()
+  })
+
   test('a cancelled render leaves nothing behind, even when paused', async () => {
     const folder = await newFolder()
     const jobs = jobsIn(folder, clips)
     const { hear, until } = listener()
     const run = jobs.runLocalRenderPlan(planOf(cuts), hear)
-    await until(event => event.type === 'progress' && event.stage.startsWith('Rendering'))
+    await until(event => event.type === 'progress' && event.stage.startsWith('Rendering the picture'))
     jobs.pauseLocalRenderPlan()
     jobs.cancelLocalRenderPlan()
     expect(await run).toBeNull()
@@ -305,6 +351,36 @@ describe('trouble', () => {
     await writeFile(blue, film)
     const run = jobsIn(folder, { ...clips, blue }).runLocalRenderPlan(planOf(chunks))
     await expect(run).rejects.toThrow('“blue” can’t be read to its end. Replace or remove it')
+  })
+})
+
+describe('clips that are not whole', () => {
+  test('a download that broke off is named where nothing of it is left', async () => {
+    const folder = await newFolder()
+    const whole = join(folder, 'whole.mp4')
+    await runFfmpeg('-i', clips.blue ?? '', '-c', 'copy', '-movflags', '+faststart', whole)
+    const film = await readFile(whole)
+    const blue = join(folder, 'blue.mp4')
+    await writeFile(blue, film.subarray(0, film.length * 0.6)) // its index still speaks of two seconds
+    const plan = planOf(cuts)
+    for (const input of plan.chunks[2]?.inputs ?? []) input.seekS = 1.8
+    const run = jobsIn(folder, { ...clips, blue }).runLocalRenderPlan(plan)
+    await expect(run).rejects.toThrow('“blue” can’t be read to its end. Replace or remove it')
+  })
+
+  test.each([
+    { made: 'in parts', chunks: cuts },
+    { made: 'at once', chunks: [cuts.flat()] },
+  ])('one that is written anew meanwhile is named by a film made $made', async ({ chunks }) => {
+    const folder = await newFolder()
+    const blue = join(folder, 'blue.mp4')
+    await copyFile(clips.blue ?? '', blue)
+    const { hear, until } = listener()
+    const run = jobsIn(folder, { ...clips, blue }).runLocalRenderPlan(planOf(chunks), hear)
+    const refused = expect(run).rejects.toThrow('“blue” has changed since this export began')
+    await until(event => event.type === 'progress' && event.percent >= 8)
+    await appendFile(blue, 'more')
+    await refused
   })
 })
 

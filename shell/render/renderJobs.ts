@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { existsSync, rmSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -35,14 +36,16 @@ import { validatePlan } from './validatePlan'
 const dayMs = 24 * 3_600_000
 const busy = 'a render is already in progress'
 
-/** Renders plans, one at a time. Each is a folder on disk, from which a render that was cut short can go on. */
+/**
+ * Renders plans, one at a time. Each is a folder on disk, from which a render that was cut short, or had to wait for too
+ * long, can go on.
+ */
 export class RenderJobs {
   readonly #deps: Pick<RenderDeps, 'rendersDir' | 'pathForGrant' | 'keepAwake'>
   readonly #finder: FfmpegFinder
   readonly #timings: typeof renderTimings
-  #active: ActiveRender | null = null
-  /** A plan is being written to disk and will be the next active job. */
-  #starting = false
+  /** The one that runs, and behind it those that wait. */
+  readonly #line: ActiveRender[] = []
   /** Folders whose videos the person has elsewhere and may still look at. */
   readonly #saved = new Set<string>()
 
@@ -56,60 +59,71 @@ export class RenderJobs {
     this.#timings = timings
   }
 
+  get #active(): ActiveRender | undefined {
+    return this.#line[0]
+  }
+
   /** Answers null when the job was cancelled. */
   async runLocalRenderPlan(raw: unknown, onEvent?: RenderSink): Promise<RenderResult | null> {
     const plan = validatePlan(raw)
-    if (this.#active || this.#starting) throw new Error(busy)
-    this.#starting = true
+    if (this.#active && !plan.id) throw new Error(busy)
     const createdAt = Date.now()
-    const id = `r${createdAt.toString(36)}`
+    const id = plan.id ?? `r${createdAt.toString(36)}`
     const dir = join(this.#deps.rendersDir, id)
+    if (existsSync(dir)) throw new Error(`there is a render of this id: ${id}`)
     const headers = plan.sources.map(source => ('headers' in source ? source.headers : undefined))
-    try {
-      await mkdir(dir, { recursive: true })
-      const manifest: RenderJobManifest = {
-        version: 2,
-        id,
-        createdAt,
-        state: 'running',
-        percent: 0,
-        plan,
-        sourcePaths: await storePictures(plan, dir),
-        chunksDone: plan.chunks.map(() => false),
-        audioDone: !plan.audio,
-      }
-      await persist(dir, manifest)
-      this.#starting = false
-      return await this.runManifest(dir, manifest, onEvent, headers)
-    } catch (error) {
-      if (!this.#starting) throw error
-      await deleteJob(dir)
-      throw isDiskFull(error) ? new Error('The disk is full. Free some space, then export again.') : error
-    } finally {
-      this.#starting = false
+    const manifest: RenderJobManifest = {
+      version: 2,
+      id,
+      createdAt,
+      state: 'running',
+      percent: 0,
+      plan,
+      sourcePaths: [],
+      chunksDone: plan.chunks.map(() => false),
+      audioDone: !plan.audio,
     }
+    return this.runManifest(dir, manifest, onEvent, headers, () => writeDown(dir, manifest))
   }
 
-  async runManifest(
+  /** Joins the line at once; what there is to prepare is done before the job's turn. */
+  runManifest(
     dir: string,
     manifest: RenderJobManifest,
     onEvent?: RenderSink,
     headers: readonly RequestHeaders[] = [],
+    prepare = async () => {},
   ): Promise<RenderResult | null> {
-    if (this.#active || this.#starting) throw new Error(busy)
     const job = new ActiveRender(dir, manifest, this.#timings)
-    this.#active = job
     if (onEvent) job.sinks.add(onEvent)
-    const sleepAgain = this.#deps.keepAwake()
-    job.ended = this.#execute(job, headers).finally(() => {
-      sleepAgain()
-      this.#active = null
-    })
+    this.#line.push(job)
+    job.ended = prepare()
+      .then(() => this.#execute(job, headers))
+      .finally(() => this.#line.splice(this.#line.indexOf(job), 1))
     return job.ended
   }
 
+  async #turnOf(job: ActiveRender): Promise<void> {
+    const stopped = once(job.stopped, 'abort')
+    for (let first = this.#active; first && first !== job && !job.stopped.aborted; first = this.#active) {
+      const { plan, manifest, sinks, ended } = first
+      const tell = () =>
+        job.emit({ type: 'waiting', behind: plan.outputName, isPaused: manifest.state === 'paused' })
+      const hear: RenderSink = ({ type }) => type !== 'progress' && tell()
+      tell()
+      sinks.add(hear)
+      await Promise.race([ended.catch(() => {}), stopped])
+      sinks.delete(hear)
+    }
+    job.throwIfStopped()
+    job.report(job.manifest.percent, workingStage)
+  }
+
   async #execute(job: ActiveRender, headers: readonly RequestHeaders[]): Promise<RenderResult | null> {
+    let sleepAgain = () => {}
     try {
+      await this.#turnOf(job)
+      sleepAgain = this.#deps.keepAwake()
       return await executeManifest(job, headers, {
         finder: this.#finder,
         pathForGrant: this.#deps.pathForGrant,
@@ -125,6 +139,8 @@ export class RenderJobs {
       const code = error instanceof StepFailure ? error.failure.code : 'ffmpeg-failed'
       job.emit({ type: 'failed', code, detail: messageOf(error) })
       throw error
+    } finally {
+      sleepAgain()
     }
   }
 
@@ -148,18 +164,20 @@ export class RenderJobs {
     return null
   }
 
-  /** The newest render that was cut short. */
+  /** Those that the last run left unfinished. */
   async pendingLocalRenderPlan(): Promise<PendingRender | null> {
-    const job = await this.#newestPending()
-    if (!job || this.#active) return null
-    const { outputName, startedAt, durationMs } = outline(job.manifest)
-    return { outputName, startedAt, durationMs, percent: job.manifest.percent }
+    const [first, ...others] = (await this.#pending()).map(({ manifest }) => ({
+      ...outline(manifest),
+      percent: manifest.percent,
+    }))
+    if (!first || this.#active) return null
+    return others.length > 0 ? { ...first, others } : first
   }
 
-  async resumePendingLocalRenderPlan(onEvent?: RenderSink): Promise<RenderResult | null> {
-    if (this.#active) throw new Error(busy)
-    const job = await this.#newestPending()
-    if (!job) throw new Error('no interrupted render to resume')
+  async resumePendingLocalRenderPlan(onEvent?: RenderSink, id?: string): Promise<RenderResult | null> {
+    if (this.#active && !id) throw new Error(busy)
+    const job = (await this.#pending()).find(({ manifest }) => !id || manifest.id === id)
+    if (!job || this.#isInLine(job.dir)) throw new Error('no interrupted render to resume')
     const { dir, manifest } = job
     manifest.state = 'running'
     if (manifest.outPath && !existsSync(manifest.outPath)) delete manifest.outPath
@@ -172,7 +190,7 @@ export class RenderJobs {
 
   async acknowledgeLocalRender(id: string, what: RenderAcknowledgement = 'dismissed'): Promise<void> {
     for (const { dir, manifest } of await listManifests(this.#deps.rendersDir)) {
-      if (manifest.id !== id || dir === this.#active?.dir) continue
+      if (manifest.id !== id || this.#isInLine(dir)) continue
       if (what === 'dismissed' && manifest.saved) {
         this.#saved.delete(dir)
         await deleteJob(dir)
@@ -192,9 +210,9 @@ export class RenderJobs {
    * nobody will ask for, after a week all.
    */
   async sweepOldRenders(): Promise<void> {
-    if (!this.#starting) await deleteUnfinishedBeginnings(this.#deps.rendersDir)
+    if (!this.#active) await deleteUnfinishedBeginnings(this.#deps.rendersDir)
     for (const { dir, manifest } of await listManifests(this.#deps.rendersDir)) {
-      if (dir === this.#active?.dir) continue
+      if (this.#isInLine(dir)) continue
       const { state, acknowledged, saved, result, createdAt } = manifest
       const collected =
         state === 'failed' || state === 'cancelled' || (state === 'done' && (acknowledged || !result))
@@ -210,25 +228,40 @@ export class RenderJobs {
     this.#active?.resume()
   }
 
-  cancelLocalRenderPlan(): void {
-    this.#active?.stop(new Cancelled())
+  /** The one of this id, which may still be waiting; without one, the one that runs. */
+  cancelLocalRenderPlan(id?: string): void {
+    const job = id ? this.#line.find(({ manifest }) => manifest.id === id) : this.#active
+    job?.stop(new Cancelled())
   }
 
-  /** Ends the work at once, at quit; the next start offers to go on with it. Saved videos go. */
+  /** Ends all work at once, at quit; the next start offers to go on with it. Saved videos go. */
   abandonForQuit(): void {
     for (const dir of this.#saved) rmSync(dir, { recursive: true, force: true })
-    this.#active?.stop(new Abandoned(), 'SIGKILL')
+    for (const job of this.#line) job.stop(new Abandoned(), 'SIGKILL')
   }
 
+  /** The oldest first: it ran, and the others waited for it. */
   async #pending(): Promise<JobOnDisk[]> {
     const jobs = await listManifests(this.#deps.rendersDir)
-    return jobs.filter(
-      ({ dir, manifest }) => ['running', 'paused'].includes(manifest.state) && dir !== this.#active?.dir,
-    )
+    return jobs
+      .filter(({ dir, manifest }) => ['running', 'paused'].includes(manifest.state) && !this.#isInLine(dir))
+      .reverse()
   }
 
-  async #newestPending(): Promise<JobOnDisk | undefined> {
-    return (await this.#pending())[0]
+  #isInLine(dir: string): boolean {
+    return this.#line.some(job => job.dir === dir)
+  }
+}
+
+/** From here on a quit or a crash can't take the job away. */
+async function writeDown(dir: string, manifest: RenderJobManifest): Promise<void> {
+  try {
+    await mkdir(dir, { recursive: true })
+    manifest.sourcePaths = await storePictures(manifest.plan, dir)
+    await persist(dir, manifest)
+  } catch (error) {
+    await deleteJob(dir)
+    throw isDiskFull(error) ? new Error('The disk is full. Free some space, then export again.') : error
   }
 }
 

@@ -109,7 +109,8 @@ export async function pictureStep(
   const readable = await withAlphaDecoders(streams, manifest.sourcePaths, chunk.inputs)
   const output = [
     ...(await graphFromFile(ffmpeg, graph)),
-    ...['-map', chunk.out],
+    // Some versions lose sight of the rate within a graph; the last frame would then have no length.
+    ...['-map', chunk.out, '-r', String(plan.fps)],
     ...videoCodecArgs(container, videoBitrate, videoEncoder),
   ]
   return { inputs: stepInputs(plan, manifest.sourcePaths, readable), output }

@@ -1,5 +1,5 @@
 import { createWriteStream, existsSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { RenderPlan, RenderSource } from '../../bridge/renderPlan'
@@ -10,6 +10,7 @@ import type { ActiveRender } from './activeRender'
 import type { RenderDeps } from './deps'
 import { waitForSpace } from './failurePolicy'
 import { safeName } from './fileNames'
+import { namesOf } from './nameTheClip'
 import type { StreamFinder } from './probe'
 import { normaliseHeicSource, repeatableStill } from './stills'
 
@@ -61,6 +62,7 @@ export async function fetchSources(
   pathForGrant: RenderDeps['pathForGrant'],
 ): Promise<void> {
   const { plan, sourcePaths } = job.manifest
+  const stamps = (job.manifest.sourceStamps ??= [])
   const steps = [...plan.chunks, ...(plan.audio ? [plan.audio] : [])]
   const repeated = new Set(
     steps.flatMap(({ inputs }) => inputs.filter(input => input.loopImage).map(input => input.source)),
@@ -76,9 +78,30 @@ export async function fetchSources(
     const usable = repeated.has(index) ? await repeatableStill(readable, job.dir, index, ffmpeg) : readable
     if (!usable) throw unreadable(source.label)
     sourcePaths[index] = usable
+    stamps[index] = await stampOf(usable)
   }
   await refuseUnreadable(job, streams)
   await job.save()
+}
+
+/** Changes with the file; null when there is none. */
+async function stampOf(path: string): Promise<string | null> {
+  const file = await stat(path).catch(() => null)
+  return file && `${file.size} bytes of ${file.mtimeMs}`
+}
+
+/** A film is of no use when a clip was written anew meanwhile: FFmpeg repeats its last frame, and reports no failure. */
+export async function refuseChanged({ manifest }: ActiveRender): Promise<void> {
+  const { plan, sourcePaths, sourceStamps = [] } = manifest
+  const changed: string[] = []
+  for (const [index, path] of sourcePaths.entries()) {
+    const before = sourceStamps[index]
+    const now = path && before && (await stampOf(path))
+    if (now && now !== before) changed.push(plan.sources[index]?.label ?? '')
+  }
+  if (changed.length === 0) return
+  const has = changed.length > 1 ? 'have' : 'has'
+  throw new Error(`${namesOf(changed)} ${has} changed since this export began`)
 }
 
 /** FFmpeg would end in the middle of the work, and say so in words for programmers. */

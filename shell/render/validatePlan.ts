@@ -1,8 +1,11 @@
-import type { RenderAspect, RenderInput, RenderPlan } from '../../bridge/renderPlan'
+import type { RenderAspect, RenderContainer, RenderInput, RenderPlan } from '../../bridge/renderPlan'
 import { isRecord } from '../calls'
+import { AUDIO_CODECS } from './codecs'
 import { safeGraph, safeLabel } from './graphText'
 
 const ALLOWED_DECODERS: ReadonlySet<unknown> = new Set(['libvpx-vp9'])
+
+const containers: Readonly<Record<RenderContainer, true>> = { mp4: true, mov: true, mkv: true, webm: true }
 
 const mostChunkInputs = 64
 /** The sound is mixed in one step, however many clips it has. */
@@ -43,15 +46,17 @@ export function validatePlan(raw: unknown): RenderPlan {
 
   // From here on the plan has the type it claims wherever a check has passed.
   const plan = { ...raw, ...numbers } as unknown as RenderPlan
-  const { sources, chunks, audio } = plan
+  const { id, sources, chunks, audio } = plan
+  if (id !== undefined && !/^r[\da-z]{1,40}$/.test(String(id)))
+    throw new Error(`not the id of a render: ${id}`)
   if (!Array.isArray(sources) || sources.length < 1 || sources.length > 512)
     throw new Error('sources missing, or too many')
   checkSources(sources)
 
   const container = plan.container ?? 'mp4'
   const audioFormat = plan.audioFormat ?? 'm4a'
-  if (!['mp4', 'mov', 'mkv', 'webm'].includes(container)) throw new Error('unknown container')
-  if (!['m4a', 'mp3', 'wav', 'flac'].includes(audioFormat)) throw new Error('unknown audio format')
+  if (!Object.hasOwn(containers, container)) throw new Error('unknown container')
+  if (!Object.hasOwn(AUDIO_CODECS, audioFormat)) throw new Error('unknown audio format')
   if (plan.audioOnly && !audio) throw new Error('an audio-only plan with no audio graph')
   if (!Array.isArray(chunks) || chunks.length > 4000) throw new Error('chunks missing, or too many')
   if (!plan.audioOnly && chunks.length === 0) throw new Error('chunks missing')

@@ -82,27 +82,26 @@ export const OUTPUT_MODES: { value: OutputMode; label: string; icon: string; hin
 
 const wrapperHint = 'Same H.264 + AAC inside a different wrapper. MP4 travels best.'
 
-export const CONTAINERS: { value: RenderContainer; label: string; hint: string }[] = [
-  {
-    value: 'mp4',
-    label: 'MP4 — plays everywhere',
-    hint: 'H.264 + AAC — the safe default for every platform.',
-  },
-  {
-    value: 'webm',
+/** A table has to name every format there is; a list could lack one. */
+const optionsOf = <Format extends string, Texts>(table: Record<Format, Texts>) =>
+  (Object.keys(table) as Format[]).map(value => ({ value, ...table[value] }))
+
+export const CONTAINERS = optionsOf<RenderContainer, { label: string; hint: string }>({
+  mp4: { label: 'MP4 — plays everywhere', hint: 'H.264 + AAC — the safe default for every platform.' },
+  webm: {
     label: 'WebM — VP9, made for the web',
     hint: 'VP9 + Opus. Smaller at the same quality — encodes noticeably slower.',
   },
-  { value: 'mov', label: 'MOV — QuickTime', hint: wrapperHint },
-  { value: 'mkv', label: 'MKV — Matroska', hint: wrapperHint },
-]
+  mov: { label: 'MOV — QuickTime', hint: wrapperHint },
+  mkv: { label: 'MKV — Matroska', hint: wrapperHint },
+})
 
-export const AUDIO_FORMATS: { value: RenderAudioFormat; label: string }[] = [
-  { value: 'm4a', label: 'M4A — AAC, small and universal' },
-  { value: 'mp3', label: 'MP3 — plays on anything' },
-  { value: 'wav', label: 'WAV — uncompressed' },
-  { value: 'flac', label: 'FLAC — lossless, compressed' },
-]
+export const AUDIO_FORMATS = optionsOf<RenderAudioFormat, { label: string }>({
+  m4a: { label: 'M4A — AAC, small and universal' },
+  mp3: { label: 'MP3 — plays on anything' },
+  wav: { label: 'WAV — uncompressed' },
+  flac: { label: 'FLAC — lossless, compressed' },
+})
 
 /** The stored record; it may lack fields and hold others. */
 export type ExportChoices = Readonly<Record<string, unknown>>

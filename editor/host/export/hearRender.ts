@@ -1,8 +1,15 @@
 import type { RenderEvent } from '../../../bridge/localRender'
-import type { FilmExport } from './renderState'
+import { isBeingMade, type FilmExport } from './renderState'
 
 /** Writes into a film what the shell tells of its render. */
 export function hearRender(film: FilmExport, event: RenderEvent): void {
+  if (event.id !== film.renderId || !isBeingMade(film)) return
+  if (event.type === 'waiting') {
+    const paused = event.isPaused ? ', which is paused' : ''
+    film.phase = { is: 'preparing', stage: `Waiting for “${event.behind}”${paused}` }
+    return
+  }
+  if (film.phase.is === 'preparing') film.phase = { is: 'running', progress: 0, stage: '', pause: null }
   const { phase } = film
   if (phase.is !== 'running') return
   if (event.type === 'paused') {

@@ -1,7 +1,7 @@
 import type { RenderEvent } from '../../../bridge/localRender'
 import { atOutputSize } from '../../render/prepare/atOutputSize'
 import { prepareRenderPlan } from '../../render/prepare/prepareRenderPlan'
-import { currentEditorShell, type EditorShell, type LocalRenderOutput } from '../../services/editorShell'
+import { currentEditorShell, type LocalRenderOutput } from '../../services/editorShell'
 import { messageOf } from '../../services/messageOf'
 import type { FilmOrder } from './filmOrder'
 
@@ -13,27 +13,25 @@ export type LocalOutcome =
   | { outcome: 'failed'; message: string }
 
 interface Follower {
+  /** The film's name for the shell. Without one, the shell refuses it while another is being made. */
+  renderId?: string | null
   isCancelled?: () => boolean
   /** Before the shell has it, in words for people. */
   onStage?: (stage: string) => void
-  /** The shell has it. */
-  onStart?: (stage: string) => void
   onEvent?: (event: RenderEvent) => void
-  /** Another film has to end first. Without this the shell refuses a second one. */
-  onWait?: () => void
 }
+
+/** As the shell takes it: "r", then small letters and digits. */
+export const newRenderId = () => `r${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8)}`
 
 /** Few pictures are drawn before anyone has read their number. */
 const COUNTED_PICTURES = 4
-
-/** The shell renders one video at a time, and a cancelled one takes a moment to end. */
-let running: Promise<unknown> | null = null
 
 /** Makes a film on this machine. Never rejects. */
 export async function renderLocally(
   { composition, output, format }: FilmOrder,
   orgId: string,
-  { isCancelled = () => false, onStage = () => {}, onStart = () => {}, onEvent, onWait }: Follower = {},
+  { renderId, isCancelled = () => false, onStage = () => {}, onEvent }: Follower = {},
 ): Promise<LocalOutcome> {
   const shell = currentEditorShell()
   if (!shell?.localRenderPlan) return { outcome: 'unavailable' }
@@ -49,41 +47,10 @@ export async function renderLocally(
     )
     if (isCancelled()) return { outcome: 'cancelled' }
     if (!plan) return { outcome: 'refused', reasons }
-    if (onWait) await waitForTurn(shell, isCancelled, onWait)
-    if (isCancelled()) return { outcome: 'cancelled' }
 
-    onStart('Rendering on this device')
-    const made = await takeTurn(shell.localRenderPlan(plan, onEvent))
+    const made = await shell.localRenderPlan(renderId ? { ...plan, id: renderId } : plan, onEvent)
     return made && !isCancelled() ? { outcome: 'done', output: made } : { outcome: 'cancelled' }
   } catch (error) {
     return { outcome: 'failed', message: messageOf(error, 'unknown') }
   }
-}
-
-async function waitForTurn(
-  shell: EditorShell,
-  isCancelled: () => boolean,
-  onWait: () => void,
-): Promise<void> {
-  while (!isCancelled()) {
-    const before = running ?? (await renderElsewhere(shell))?.end
-    if (!before) return
-    onWait()
-    await before.catch(() => undefined)
-  }
-}
-
-/** Another window, or this one before it was loaded anew, has the shell render; null when nothing runs. */
-async function renderElsewhere({ localRenderStatus, attachLocalRender }: EditorShell) {
-  const status = await localRenderStatus?.().catch(() => null)
-  return status?.kind === 'running' && attachLocalRender ? { end: attachLocalRender() } : null
-}
-
-/** The next film waits for the end of this render. */
-export function takeTurn<Output>(rendering: Promise<Output>): Promise<Output> {
-  const turn = Promise.allSettled([running, rendering]).then(() => {
-    if (running === turn) running = null
-  })
-  running = turn
-  return rendering
 }

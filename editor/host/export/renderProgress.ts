@@ -21,7 +21,19 @@ const cloudStages: readonly Stage[] = [
   { start: 38, end: 90, label: 'Overlays, text and sound' },
   { start: 90, end: 100, label: 'Saving your video' },
 ]
-export const stagesOf = (where: RenderTarget) => (where === 'local' ? localStages : cloudStages)
+const stagesOf = (where: RenderTarget) => (where === 'local' ? localStages : cloudStages)
+
+/** The list of stages, marked by the one that the renderer names, or else by its progress. */
+export function markedStages(where: RenderTarget, named: string, progress: number) {
+  const stages = stagesOf(where)
+  const byName = stages.findIndex(({ label }) => named.startsWith(label))
+  const current = byName >= 0 ? byName : stages.filter(({ end }) => end <= progress).length
+  return stages.map(({ label }, index) => {
+    const state: 'done' | 'active' | 'pending' =
+      index < current ? 'done' : index === current ? 'active' : 'pending'
+    return { label, state }
+  })
+}
 
 const anywhereTips = [
   'Your edit is rendered at full quality — not the preview quality.',

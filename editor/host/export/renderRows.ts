@@ -83,13 +83,7 @@ function filmRow(film: FilmExport): RenderQueueRow | null {
 
 /** What the renderers report, with this window's own films as it knows them; the latest first. */
 export function withFilms(rows: readonly RenderQueueRow[], films: readonly FilmExport[]): RenderQueueRow[] {
-  const hasUnnamed = films.some(
-    film => film.where === 'local' && film.phase.is === 'running' && !film.renderId,
-  )
-  const others = rows.filter(({ id, kind, status }) => {
-    const isUnnamed = hasUnnamed && kind === 'local' && status === 'running'
-    return !isUnnamed && !films.some(({ renderId }) => renderId === id)
-  })
+  const others = rows.filter(({ id }) => !films.some(({ renderId }) => renderId === id))
   return latestFirst([...others, ...films.map(filmRow).filter(row => row !== null)])
 }
 

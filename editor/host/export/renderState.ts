@@ -7,6 +7,7 @@ import { apiUrl } from '../../services/requestHeaders'
 import type { PublishAccount, RenderJobVariant } from '../../services/videoEditorRecords'
 import type { ExportDestinations } from './exportDestinations'
 import type { ExportResult } from './exportResult'
+import type { FilmOrder } from './filmOrder'
 import type { FilmSource } from './filmSource'
 import type { RenderTarget } from './renderTarget'
 
@@ -66,7 +67,7 @@ export interface FilmHome {
  * on while another one is on show.
  */
 export interface FilmExport {
-  /** As its renderer names it, once it has begun. */
+  /** As its renderer names it; the cloud does so when it begins. */
   renderId: string | null
   where: RenderTarget
   /** Of the project that it is made from. */
@@ -74,6 +75,8 @@ export interface FilmExport {
   /** Null for one that another window, or an earlier run, began. */
   madeFrom: FilmSource | null
   home: FilmHome
+  /** How it is to be; null for one whose beginning this window has not seen. */
+  output: FilmOrder['output'] | null
   startedAt: number
   canMinimize: boolean
   phase: ExportPhase
@@ -129,6 +132,7 @@ export const createFilm = (
     renderId: null,
     madeFrom: null,
     home: nowhere,
+    output: null,
     startedAt: Date.now(),
     canMinimize: true,
     ...facts,

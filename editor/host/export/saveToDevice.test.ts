@@ -10,6 +10,8 @@ test.each([
   ['  ', 'webm', 'video.webm'],
   ['', 'MOV', 'video.mov'],
   ['x'.repeat(200), 'mp4', `${'x'.repeat(120)}.mp4`],
+  ['海'.repeat(96), 'mp4', `${'海'.repeat(66)}.mp4`], // 255 bytes are the most that a disk takes
+  ['🎬'.repeat(96), 'mp4', `${'🎬'.repeat(50)}.mp4`],
 ])('“%s” as %s is saved as %s', (name, extension, fileName) => {
   expect(deviceFileName(name, extension)).toBe(fileName)
 })

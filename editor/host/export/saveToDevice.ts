@@ -1,3 +1,4 @@
+import { cutName } from '../../../media/fileNames'
 import { mimeTypeByName } from '../../../media/formats'
 import { currentEditorShell } from '../../services/editorShell'
 import { playableUrl } from '../../services/mediaAddress'
@@ -19,11 +20,11 @@ export const mimeForExtension = mimeTypeByName
 
 /** A name that every file system takes, with its extension once. */
 export function deviceFileName(name: string, extension = 'mp4'): string {
-  const cleaned = (name || 'video')
+  const plain = (name || 'video')
     .replace(/[/\\:*?"<>|]+/g, '-')
     .replace(/\s+/g, ' ')
     .trim()
-    .slice(0, NAME_LENGTH)
+  const cleaned = cutName(plain, NAME_LENGTH)
   const suffix = `.${extension.toLowerCase()}`
   return cleaned.toLowerCase().endsWith(suffix) ? cleaned : (cleaned || 'video') + suffix
 }

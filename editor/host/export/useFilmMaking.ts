@@ -34,17 +34,15 @@ export function useFilmMaking({ state, films, list, orgId, notify }: Wiring) {
 
   async function makeHere(film: FilmExport, order: FilmOrder): Promise<void> {
     const ended = await renderLocally(order, orgId.value ?? '', {
+      renderId: film.renderId,
       isCancelled: () => isCancelled(film),
       onStage: stageOf(film),
-      onStart: stage => (film.phase = { is: 'running', progress: 0, stage, pause: null }),
       onEvent: event => onOwnEvent(film, event),
-      onWait: () => stageOf(film)(waitingText()),
     })
     if (isCancelled(film)) return
     switch (ended.outcome) {
       case 'done':
         film.phase = { is: 'ready', video: renderedOf(ended.output) }
-        await list.learnRenderId(film, ended.output)
         notify(
           film === state.shown ? 'Rendered on this device' : `“${film.title}” was rendered on this device`,
         )
@@ -66,18 +64,14 @@ export function useFilmMaking({ state, films, list, orgId, notify }: Wiring) {
     await list.refreshRenderJobs()
   }
 
-  function waitingText(): string {
-    const first = state.films.find(({ where, phase }) => where === 'local' && phase.is === 'running')
-    if (first?.phase.is !== 'running') return 'Waiting for the video before it'
-    return `Waiting for “${first.title}”${first.phase.pause ? ', which is paused' : ''}`
+  function onOwnEvent(film: FilmExport, event: RenderEvent): void {
+    // It was cancelled while its plan was still on the way to the shell.
+    if (event.id === film.renderId && isCancelled(film)) cancelHere(film)
+    else hearRender(film, event)
   }
 
-  function onOwnEvent(film: FilmExport, event: RenderEvent): void {
-    // The shell may have been too early in its work to hear of the end.
-    if (isCancelled(film)) return currentEditorShell()?.cancelLocalRender?.()
-    void list.learnRenderId(film)
-    hearRender(film, event)
-  }
+  const cancelHere = ({ renderId }: FilmExport) =>
+    renderId && currentEditorShell()?.cancelLocalRender?.(renderId)
 
   // ---- In the cloud ----
 
@@ -119,7 +113,7 @@ export function useFilmMaking({ state, films, list, orgId, notify }: Wiring) {
     if (!film || !isBeingMade(film)) return
     const hasBegun = film.phase.is === 'running'
     films.fail(film, '')
-    if (hasBegun && film.where === 'local') currentEditorShell()?.cancelLocalRender?.()
+    if (film.where === 'local') cancelHere(film)
     if (hasBegun && film.where === 'cloud' && film.renderId && orgId.value) {
       void VideoEditorApi.cancelRenderJob(orgId.value, film.renderId).then(list.refreshRenderJobs)
     }

@@ -6,8 +6,7 @@ import type { Notify } from '../../workspace/editorToast'
 import { initialDestinations } from './exportDestinations'
 import { deliveryOutcome, type ExportResult } from './exportResult'
 import { hearRender } from './hearRender'
-import { takeTurn } from './localExport'
-import { createFilm, renderedOf, type FilmExport } from './renderState'
+import { createFilm, isBeingMade, renderedOf, type FilmExport } from './renderState'
 import type { useFilmDelivery } from './useFilmDelivery'
 import type { Films } from './useFilms'
 import type { RenderList } from './useRenderList'
@@ -21,7 +20,7 @@ interface Wiring {
 
 const toThisComputer = initialDestinations({ target: 'local' })
 
-/** The offer to finish a render that the last run of the application left unfinished. */
+/** The offer to finish what the last run of the application left unfinished. */
 export function useInterruptedExport({ films, list, delivery, notify }: Wiring) {
   const pendingRender = shallowRef<PendingRender | null>(null)
 
@@ -41,27 +40,28 @@ export function useInterruptedExport({ films, list, delivery, notify }: Wiring) 
   }
 
   async function resumeInterruptedExport(): Promise<void> {
-    const { resumePendingLocalRender } = currentEditorShell() ?? {}
     const pending = pendingRender.value
-    if (!resumePendingLocalRender || !pending) return
+    if (!pending) return
     pendingRender.value = null
+    await Promise.all([pending, ...(pending.others ?? [])].map(finish))
+  }
+
+  async function finish({ id, outputName, percent }: PendingRender): Promise<void> {
     const film = createFilm({
+      renderId: id,
       where: 'local',
-      title: pending.outputName || 'export',
-      phase: { is: 'running', progress: pending.percent, stage: 'Resuming your export', pause: null },
+      title: outputName || 'export',
+      phase: { is: 'running', progress: percent, stage: 'Resuming your export', pause: null },
     })
     films.show(film)
     try {
-      const output = await takeTurn(
-        resumePendingLocalRender(event => {
-          void list.learnRenderId(film)
-          hearRender(film, event)
-        }),
+      const output = await currentEditorShell()?.resumePendingLocalRender?.(
+        event => hearRender(film, event),
+        id,
       )
-      if (film.phase.is !== 'running') return
+      if (!isBeingMade(film)) return
       if (!output) return films.fail(film, '')
       film.phase = { is: 'ready', video: renderedOf(output) }
-      await list.learnRenderId(film, output)
       await saveResumed(film)
     } catch (error) {
       films.fail(film, `Could not finish the interrupted export: ${messageOf(error, 'unknown')}`)

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import type { RenderAcknowledgement } from '../../../bridge/localRender'
-import { currentEditorShell, type LocalRenderOutput } from '../../services/editorShell'
+import { currentEditorShell } from '../../services/editorShell'
 import { messageOf } from '../../services/messageOf'
 import { useMissingServices } from '../../services/missingServices'
 import type { EditorSession } from '../../services/project/useEditorSession'
@@ -9,7 +9,6 @@ import type { Notify } from '../../workspace/editorToast'
 import { VideoEditorApi } from '../../services/videoEditorApi'
 import { followCloudRender, type FinishedJob } from '../cloudRenders/followCloudRender'
 import { renderedInCloud } from '../cloudRenders/renderedInCloud'
-import { takeTurn } from './localExport'
 import { hearRender } from './hearRender'
 import {
   createFilm,
@@ -81,16 +80,6 @@ export function useRenderList({ state, films, orgId, session, notify }: Wiring) 
     clearTimeout(timer)
   })
 
-  /** What the shell calls the render of a film that this window had it begin. */
-  async function learnRenderId(film: FilmExport, output?: LocalRenderOutput): Promise<void> {
-    if (film.renderId) return
-    const status = await askStatus()
-    const isIts = output
-      ? status?.kind === 'done' && status.result.path === output.path
-      : status?.kind === 'running' && film.phase.is === 'running'
-    if (isIts && status) film.renderId ??= status.id
-  }
-
   // ---- Showing another render ----
 
   async function showRow(row: RenderQueueRow): Promise<void> {
@@ -149,7 +138,7 @@ export function useRenderList({ state, films, orgId, session, notify }: Wiring) 
     const { attachLocalRender } = currentEditorShell() ?? {}
     if (!attachLocalRender) return
     try {
-      const output = await takeTurn(attachLocalRender(event => hearRender(film, event)))
+      const output = await attachLocalRender(event => hearRender(film, event))
       if (film.phase.is !== 'running') return
       if (!output || output.idle) return films.fail(film, '')
       film.phase = { is: 'ready', video: renderedOf(output) }
@@ -215,7 +204,6 @@ export function useRenderList({ state, films, orgId, session, notify }: Wiring) 
     selected,
     selectShown,
     refreshRenderJobs,
-    learnRenderId,
     followCloudJob,
     restoreRender,
     noteDelivered,

@@ -15,6 +15,7 @@ import { makePoster } from './exportPoster'
 import type { ExportResult } from './exportResult'
 import type { ExportChoices, ExportSettings } from './exportSettings'
 import { orderFrom } from './filmOrder'
+import { newRenderId } from './localExport'
 import { filmSource, standingOf, type FilmStanding } from './filmSource'
 import { createFilm, createRenderState, homeOf, isBeingMade, videoOf } from './renderState'
 import { cloudBlockedReason, type RenderTarget } from './renderTarget'
@@ -132,17 +133,19 @@ export function useVideoExport({ editor, notify }: ExportHost) {
   async function generateExport(settings: ExportSettings, target: RenderTarget = 'cloud'): Promise<void> {
     const composition = editor()?.comp.composition
     if (!state.heldPayload || !composition) return
+    const order = orderFrom(composition, settings, title.value)
     const film = createFilm({
+      renderId: target === 'local' ? newRenderId() : null,
       where: target,
       title: title.value,
       madeFrom: sourceNow(),
       home: homeOf(session),
+      output: order.output,
       canMinimize: false,
       phase: { is: 'preparing', stage: '' },
     })
     films.show(film)
     setTimeout(() => (film.canMinimize = true), MINIMIZE_AFTER_MS)
-    const order = orderFrom(composition, settings, title.value)
     if (target === 'local') return making.makeHere(film, order)
     const blocked = cloudBlockedReason(settings, durationMs.value, order.composition, missing.value)
     await making.makeInCloud(film, order, blocked)

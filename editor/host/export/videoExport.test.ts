@@ -1,6 +1,6 @@
 import { effectScope, ref, type EffectScope } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { LocalRenderStatus, RenderEvent } from '../../../bridge/localRender'
+import type { LocalRenderStatus, RenderEvent, RenderNews } from '../../../bridge/localRender'
 import type { RenderPlan } from '../../../bridge/renderPlan'
 import { createPlaybackClock } from '../../model/playbackClock'
 import { createCompositionStore } from '../../model/store'
@@ -25,24 +25,26 @@ class FakeRenderer {
   status: LocalRenderStatus | null = null
   readonly plans: RenderPlan[] = []
   readonly acknowledged: string[] = []
-  emit: (event: RenderEvent) => void = () => {}
+  emit: (news: RenderNews) => void = () => {}
   end: (output: LocalRenderOutput | null) => void = () => {}
   fail: (error: Error) => void = () => {}
 
   readonly callbacks = {
     localRenderPlan: (plan: RenderPlan, onEvent?: (event: RenderEvent) => void) => {
       this.plans.push(plan)
-      return this.run(onEvent)
+      const answer = this.run(plan.id, onEvent)
+      this.emit({ type: 'progress', percent: 0, stage: 'Rendering on this device' })
+      return answer
     },
-    attachLocalRender: (onEvent?: (event: RenderEvent) => void) => this.run(onEvent),
-    cancelLocalRender: () => this.end(null),
+    attachLocalRender: (onEvent?: (event: RenderEvent) => void) => this.run(this.status?.id, onEvent),
+    cancelLocalRender: vi.fn(() => this.end(null)),
     localRenderStatus: async () => this.status,
     acknowledgeLocalRender: async (id: string, what?: string) => void this.acknowledged.push(`${id} ${what}`),
     downloadToDevice: vi.fn().mockResolvedValue({ outcome: 'saved', path: '/x', sizeBytes: 1 }),
   }
 
-  private run(onEvent: (event: RenderEvent) => void = () => {}) {
-    this.emit = onEvent
+  private run(id = '', onEvent: (event: RenderEvent) => void = () => {}) {
+    this.emit = news => onEvent({ id, ...news })
     return new Promise<LocalRenderOutput | null>((resolve, reject) => {
       this.end = resolve
       this.fail = reject
@@ -124,11 +126,12 @@ test('a finished render is delivered once, and offered again while nothing chang
   expect(renderer.plans[0]).toMatchObject({ width: 854, height: 480, fps: 25, outputName: 'Trip' })
   renderer.emit({ type: 'progress', percent: 40, stage: 'Rendering', remainingMs: 9000 })
   expect(phase()).toMatchObject({ progress: 40, stage: 'Rendering', remainingMs: 9000 })
-  renderer.status = doneStatus
+  const id = renderer.plans[0]?.id ?? ''
+  renderer.status = { ...doneStatus, id }
   renderer.end(finished)
   await isOver()
-  await vi.waitFor(() => expect(film()?.renderId).toBe('r1'))
-  expect(exporting.list.renderRows.value).toMatchObject([{ id: 'r1', status: 'done' }])
+  await exporting.list.refreshRenderJobs()
+  expect(exporting.list.renderRows.value).toMatchObject([{ id, status: 'done' }])
 
   renderer.callbacks.downloadToDevice.mockResolvedValueOnce({ outcome: 'cancelled' })
   await exporting.exportToDestinations(toThisComputer)
@@ -142,7 +145,7 @@ test('a finished render is delivered once, and offered again while nothing chang
     headers: {},
     suggestedName: 'Trip.mp4',
   })
-  expect(renderer.acknowledged).toEqual(['r1 saved'])
+  expect(renderer.acknowledged).toEqual([`${id} saved`])
   expect(exporting.list.renderRows.value).toEqual([])
 
   beginExport()
@@ -150,7 +153,7 @@ test('a finished render is delivered once, and offered again while nothing chang
   comp.addTextClip('Hello', 0)
   beginExport()
   expect(film()).toBeNull()
-  await vi.waitFor(() => expect(renderer.acknowledged).toEqual(['r1 saved', 'r1 dismissed']))
+  await vi.waitFor(() => expect(renderer.acknowledged).toEqual([`${id} saved`, `${id} dismissed`]))
 })
 
 test('a save that was cancelled is no success beside others, and each file can still be saved', async () => {
@@ -249,24 +252,28 @@ test('another project can be exported while the film of the first is being made'
   expect(film()).toMatchObject({ title: 'Trip', phase: { is: 'running' } })
   expect(exporting.standing.value).toBe('foreign')
 
-  const cancel = vi.spyOn(renderer.callbacks, 'cancelLocalRender')
   exporting.beginAnew()
   expect(film()).toBeNull()
   void exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
-  await vi.waitFor(() => expect(phase()).toMatchObject({ stage: 'Waiting for “Trip”' }))
+  await vi.waitFor(() => expect(renderer.plans).toHaveLength(2))
+  renderer.emit({ type: 'waiting', behind: 'Trip', isPaused: true })
+  expect(phase()).toEqual({ is: 'preparing', stage: 'Waiting for “Trip”, which is paused' })
   expect(exporting.list.renderRows.value.map(({ name }) => name)).toEqual(['Second', 'Trip'])
   exporting.cancelRender()
-  expect(cancel).not.toHaveBeenCalled()
+  expect(renderer.callbacks.cancelLocalRender.mock.calls).toEqual([[renderer.plans[1]?.id]])
 
   void exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
+  await vi.waitFor(() => expect(renderer.plans).toHaveLength(3))
+  renderer.emit({ type: 'waiting', behind: 'Trip', isPaused: false })
   endOfFirst(finished)
-  await vi.waitFor(() => expect(renderer.plans).toHaveLength(2))
-  expect(renderer.plans[1]?.outputName).toBe('Second')
-  expect(film()).toMatchObject({ title: 'Second', phase: { is: 'running' } })
-  expect(exporting.list.renderRows.value).toMatchObject([
-    { name: 'Second', status: 'running' },
-    { name: 'Trip', status: 'done' },
-  ])
+  renderer.emit({ type: 'progress', percent: 2, stage: 'Fetching media' })
+  expect(film()).toMatchObject({ title: 'Second', phase: { is: 'running', progress: 2 } })
+  await vi.waitFor(() =>
+    expect(exporting.list.renderRows.value).toMatchObject([
+      { name: 'Second', status: 'running' },
+      { name: 'Trip', status: 'done' },
+    ]),
+  )
   renderer.end(null)
 })
 
@@ -282,30 +289,17 @@ test('the video of a post goes by the title of the post', async () => {
 
 test('a cancelled render ends quietly, and the next one is not touched by its end', async () => {
   await startRender()
-  const endOfFirst = renderer.end
+  const { emit: emitOfFirst, end: endOfFirst } = renderer
   renderer.end = () => {} // it takes its time
   exporting.cancelRender()
   expect(phase()).toEqual({ is: 'stopped', why: '' })
 
   void exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
-  await new Promise(resolve => setTimeout(resolve, 30))
-  expect(renderer.plans).toHaveLength(1) // the shell is still busy
-  endOfFirst(null)
   await vi.waitFor(() => expect(renderer.plans).toHaveLength(2))
-  expect(phase()?.is).toBe('running')
+  emitOfFirst({ type: 'progress', percent: 90, stage: 'Rendering' })
+  endOfFirst(null)
+  await vi.waitFor(() => expect(phase()).toMatchObject({ is: 'running', progress: 0 }))
   expect(notify).not.toHaveBeenCalled()
-  renderer.end(null)
-})
-
-test('a render of another window is waited for', async () => {
-  renderer.status = { ...doneStatus, kind: 'running', percent: 30, stage: 'Rendering', paused: false }
-  exporting.beginExport(comp.exportPayload())
-  void exporting.generateExport(DEFAULT_EXPORT_SETTINGS, 'local')
-  await vi.waitFor(() => expect(phase()).toMatchObject({ stage: 'Waiting for the video before it' }))
-  renderer.status = null
-  renderer.end(finished)
-  await vi.waitFor(() => expect(renderer.plans).toHaveLength(1))
-  expect(phase()?.is).toBe('running')
   renderer.end(null)
 })
 
@@ -356,13 +350,19 @@ test('a new window finds the running render, follows it and dismisses its result
   minimized.value = false
 })
 
-test('an export that a crash cut short is saved with its further shapes', async () => {
+test('exports that a crash cut short are finished, and saved with their further shapes', async () => {
   scope.stop()
   const variants = [{ key: '9:16', path: '/tall.mp4', previewUrl: 'tovu-local://tall' }]
-  const pending = { outputName: 'Trip', percent: 70, startedAt: 1, durationMs: 4000 }
+  const facts = { percent: 70, startedAt: 1, durationMs: 4000 }
+  const waited = { ...facts, id: 'r2', outputName: 'Second', percent: 0 }
+  const pending = { ...facts, id: 'r1', outputName: 'Trip', others: [waited] }
+  const resumed: unknown[] = []
   Object.assign(renderer.callbacks, {
     pendingLocalRender: async () => pending,
-    resumePendingLocalRender: async () => ({ ...finished, variants }),
+    async resumePendingLocalRender(_onEvent: unknown, id: string) {
+      resumed.push(id)
+      return id === 'r1' ? { ...finished, variants } : null
+    },
   })
   install()
   openWindow()
@@ -372,6 +372,7 @@ test('an export that a crash cut short is saved with its further shapes', async 
   downloadToDevice.mockResolvedValueOnce({ outcome: 'saved', path: '/Trip.mp4', sizeBytes: 1 })
   downloadToDevice.mockResolvedValueOnce({ outcome: 'failed', error: 'Unplugged' })
   await interrupted.resumeInterruptedExport()
+  expect(resumed).toEqual(['r1', 'r2'])
   expect(downloadToDevice.mock.calls.map(([{ suggestedName }]) => suggestedName)).toEqual([
     'Trip.mp4',
     'Trip-9x16.mp4',

@@ -30,15 +30,16 @@ if [ "$*" = "-hide_banner -nostdin -version" ]; then
   exit
 fi
 given=()
-for option; do
-  case "$option" in
+while (($#)); do
+  case "$1" in
     ${removed.map(name => `-${name}`).join('|')})
-      echo "Unrecognized option '\${option#-}'." >&2
+      echo "Unrecognized option '\${1#-}'." >&2
       echo "Error splitting the argument list: Option not found" >&2
       exit 8 ;;
-    -/filter_complex) given+=(-filter_complex_script) ;;
-    *) given+=("$option") ;;
+    -/filter_complex) given+=(-filter_complex "$(cat "$2")") && shift ;;
+    *) given+=("$1") ;;
   esac
+  shift
 done
 exec '${ffmpeg}' "\${given[@]}"
 `,

@@ -98,6 +98,28 @@ test('a render of this device is uploaded once, with its versions, and posted fr
   ])
 })
 
+test.each(['x', '海'])('the shapes of a film with a long name in %s are files of their own', async letter => {
+  const { order } = await withCloud({})
+  const names: string[] = []
+  installEditorShell({
+    platform: 'desktop',
+    connection: { apiBase: '' },
+    capabilities: {},
+    async downloadToDevice({ suggestedName }) {
+      names.push(suggestedName)
+      return { outcome: 'saved', path: `/${suggestedName}`, sizeBytes: 1 }
+    },
+  })
+  const [tall] = here.localVariants
+  const film = {
+    ...here,
+    generatedUrl: 'tovu-local://film',
+    localVariants: tall ? [{ ...tall, previewUrl: 'tovu-local://tall' }] : [],
+  }
+  await deliver({ ...order(film, {}), defaultFileName: letter.repeat(150) })
+  expect(names).toEqual([expect.stringMatching(/^(.)\1+\.mp4$/), expect.stringMatching(/^(.)\1+-9x16\.mp4$/)])
+})
+
 test('a failed upload ends the delivery; a second try begins with it', async () => {
   const answers: Record<string, TestAnswer> = { 'POST files': { status: 413, body: { error: 'No room.' } } }
   const { order } = await withCloud(answers)

@@ -1,3 +1,4 @@
+import { cutName } from '../../../../media/fileNames'
 import { apiUrl } from '../../../services/requestHeaders'
 import { aspectSuffix, type ExportResult } from '../exportResult'
 import { sourceUrlOf } from '../renderState'
@@ -38,7 +39,8 @@ export async function saveAgain(order: DeliveryOrder, key: string): Promise<Expo
 function filesOf(order: DeliveryOrder): DeviceFile[] {
   const { rendered, destinations, defaultFileName } = order
   // The name beside the folder is that of the workspace file, which the user sees only when there is one.
-  const baseName = destinations.file.enabled ? workspaceFileName(order) : defaultFileName
+  const fullName = destinations.file.enabled ? workspaceFileName(order) : defaultFileName
+  const baseName = cutName(fullName, 110, 190) // else the shape would be cut off, and one file replace the other
   const version = (aspect: string, url: string | null): DeviceFile => ({
     key: `device-${aspect}`,
     name: `${baseName}-${aspectSuffix(aspect)}.${rendered.extension}`,
