@@ -56,30 +56,33 @@ test('in a transition both clips show what lies around their cut', async () => {
 })
 
 test('playing on over a cut shows the next clip from its first frames, which wait ready', async () => {
+  const cutMs = 3500 // leaves the next clip all of the time that it may take to get ready
   const stage = await stageWith((comp, url) => {
-    addVideo(comp, url, { startMs: 0, durationMs: 1500, inMs: 1000 })
-    addVideo(comp, url, { startMs: 1500, durationMs: 1000, inMs: 5000 })
+    addVideo(comp, url, { startMs: 0, durationMs: cutMs })
+    addVideo(comp, url, { startMs: cutMs, durationMs: 1000, inMs: 5000 })
   })
   await stage.show(0)
   stage.playback.play()
-  const seen: number[] = []
+  /** What is seen of the next clip. */
+  const seen: { frame: number; atMs: number }[] = []
   let wasReady = false
   while (stage.playback.playing.value) {
     await new Promise(requestAnimationFrame)
+    const atMs = stage.playback.displayMs.value
     for (const role of stage.stage.querySelectorAll<HTMLElement>('.epv-role')) {
       const video = role.querySelector('video')
       if (!video || video.readyState < 2) continue
       const frame = frameNumber(imageDataOf(video, 320, 180))
-      if (role.style.opacity === '1') seen.push(frame)
-      else if (frame >= 120 && stage.playback.playheadMs.value < 1500) wasReady = true
+      if (frame < 120) continue
+      if (role.style.opacity === '1') seen.push({ frame, atMs })
+      else if (atMs < cutMs) wasReady = true
     }
   }
   expect(wasReady).toBe(true)
-  const second = seen.filter(frame => frame >= 120)
-  expect(second.length).toBeGreaterThan(0)
-  expect(second[0]).toBeLessThan(165)
+  const [first = { frame: 0, atMs: 0 }] = seen
+  expect(Math.abs(first.frame - 150 - (30 * (first.atMs - cutMs)) / 1000)).toBeLessThan(15)
   // Late on a busy machine, it may be put right once by a few frames; it never starts anew.
-  const stepsBack = second.map((frame, at) => (second[at - 1] ?? frame) - frame)
+  const stepsBack = seen.map(({ frame }, at) => (seen[at - 1]?.frame ?? frame) - frame)
   expect(Math.max(...stepsBack)).toBeLessThanOrEqual(5)
 })
 

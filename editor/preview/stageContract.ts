@@ -15,6 +15,7 @@ import type { Gradient, LayerEffects, ShapeKind, ShapeStyle } from '../model/typ
  *       .epv-layerbox               one for each shown video layer, bottom layer first
  *         .epv-animate | canvas.esc [data-fx] | .epv-ai | .epv-fxbox > .epv-maskbox
  *           .epv-role > .epv-shot > video.epv-media + img.epv-media    twice; .epv-media--fit on the main layer
+ *                                 [aria-busy=true]                   a photo that is not sharp yet
  *           .epv-role > .epv-flashveil, canvas.epv-atmos
  *           .epv-veil, placeholders
  *       .epv-frameveil              shades what lies outside the frame
@@ -117,6 +118,8 @@ export interface PreviewLayer {
   selected: boolean
   isMain: boolean
   boxStyle: CSSProperties
+  /** How many pixels a photo needs along its longer side, to be sharp here and in captures. */
+  photoSide: number
   maskStyle: CSSProperties
   fxStyle: CSSProperties
   /** Filter text of the frame's shadows and glows. */

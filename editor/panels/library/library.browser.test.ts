@@ -1,6 +1,6 @@
 import 'vuetify/styles'
 import { createApp, h, nextTick, reactive } from 'vue'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@mdi/font/css/materialdesignicons.css'
 import '../../../page/styles/tokens.css'
@@ -24,6 +24,7 @@ beforeEach(async () => {
     platform: 'desktop',
     connection: { apiBase: '' },
     capabilities: { pickLocalMedia: true },
+    lookIntoMedia: () => Promise.resolve({ durationMs: 2000, picture: null, frames: ['data:,'] }),
     pickLocalMedia: () =>
       Promise.resolve([
         { id: 'g1', name: 'a.mp4', sizeBytes: 5, mimeType: 'video/mp4', url: 'tovu-local://g1' },
@@ -154,6 +155,20 @@ describe('media', () => {
     await expect
       .element(page.getByTestId('elp-unplayable'))
       .toHaveTextContent(/^old\.avi can’t be played here/)
+  })
+
+  test('calls no film unplayable because it is slow', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
+    const neverLoads = vi.spyOn(HTMLMediaElement.prototype, 'src', 'set').mockImplementation(() => {})
+    onTestFinished(() => {
+      neverLoads.mockRestore()
+      vi.useRealTimers()
+    })
+    props.mediaItems = [{ ...film, srcUrl: 'tovu-local://slow' }]
+    await nextTick()
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(card('Film').element().querySelector('video')).not.toBeNull() // which tries for as long as it takes
+    expect(page.getByTestId('elp-unplayable').elements()).toEqual([])
   })
 
   test('counts what is being added', async () => {

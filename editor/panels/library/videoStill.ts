@@ -1,3 +1,4 @@
+import { canBePlayed } from '../../services/canBePlayed'
 import { playableUrl } from '../../services/mediaAddress'
 import { lookIntoMedia } from '../../services/mediaLook'
 
@@ -23,39 +24,35 @@ let last: Promise<unknown> = Promise.resolve()
 export function videoStill(url: string, durationMs = 0): Promise<VideoStill | null> {
   const known = stills.get(url)
   if (known) return known
-  const still = last
-    .then(() => capture(playableUrl(url), Math.min(AT_MS, durationMs / 2)))
-    .then(picture => ({ picture, isPlayable: true }))
-    .catch(() => stillOfUnplayable(url))
+  const still = last.then(() => stillOf(url, Math.min(AT_MS, durationMs / 2))).catch(() => null)
   last = still
   stills.set(url, still)
   return still
 }
 
-async function stillOfUnplayable(url: string): Promise<VideoStill | null> {
-  const [picture] = (await lookIntoMedia(url, 1))?.frames ?? []
-  return picture ? { picture, isPlayable: false } : null
-}
-
-async function capture(address: string, atMs: number): Promise<string> {
+async function stillOf(url: string, atMs: number): Promise<VideoStill | null> {
   const video = document.createElement('video')
   Object.assign(video, { muted: true, crossOrigin: 'anonymous', preload: 'auto' })
   try {
-    await new Promise((ready, fail) => {
-      const signal = AbortSignal.timeout(PATIENCE_MS)
-      for (const event of ['error', 'abort']) video.addEventListener(event, fail, { once: true })
-      signal.addEventListener('abort', fail, { once: true })
-      video.addEventListener('loadeddata', ready, { once: true })
-      video.src = `${address}#t=${atMs / 1000}`
-    })
-    if (video.videoWidth === 0) throw new Error('only its sound can be played')
-    const canvas = document.createElement('canvas')
-    canvas.width = WIDTH
-    canvas.height = Math.round((WIDTH * video.videoHeight) / video.videoWidth)
-    canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height)
-    return canvas.toDataURL('image/jpeg', QUALITY)
+    video.src = `${playableUrl(url)}#t=${atMs / 1000}`
+    const isPlayable = await canBePlayed(video, PATIENCE_MS)
+    if (isPlayable) return { picture: pictureOf(video), isPlayable }
+    if (isPlayable === null) {
+      stills.delete(url) // the next card tries again
+      return null
+    }
+    const [picture] = (await lookIntoMedia(url, 1))?.frames ?? []
+    return picture ? { picture, isPlayable } : null
   } finally {
     video.removeAttribute('src')
     video.load() // lets go of the file
   }
+}
+
+function pictureOf(video: HTMLVideoElement): string {
+  const canvas = document.createElement('canvas')
+  canvas.width = WIDTH
+  canvas.height = Math.round((WIDTH * video.videoHeight) / video.videoWidth)
+  canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height)
+  return canvas.toDataURL('image/jpeg', QUALITY)
 }

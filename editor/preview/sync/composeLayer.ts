@@ -6,6 +6,7 @@ import type { EditorClip } from '../../model/types'
 import { effectsSvgFilter } from '../../render/drawing/effectsFilter'
 import { shapeMargin } from '../../render/drawing/shapeCanvas'
 import type { AnimationViews } from '../animation/animationDocuments'
+import { pixelRatioOf } from '../canvases/pixelRatio'
 import { fadeGain } from '../looks/fadeGain'
 import { stageFxData, stageFxFilter } from '../looks/stageFxData'
 import { filterRefs, type FrameContext } from '../looks/frameContext'
@@ -49,6 +50,7 @@ export function composeLayer(
     active: true,
     selected: comp.selectedClipIds.includes(clip.id),
     boxStyle: boxStyle(box, ramp, z),
+    photoSide: photoSide(context, box),
   } satisfies Partial<PreviewLayer>)
 
   if (sources.animations.shows(clip)) {
@@ -64,6 +66,12 @@ export function composeLayer(
     addMedia(context, sources, layer, clip, clips, addFrame(context, layer, clip, box, filters))
   }
   return layer
+}
+
+/** Captures are as large as the project, and a photo must also be sharp in them. */
+function photoSide({ comp, stage }: FrameContext, { w, h }: LayerBox): number {
+  const captured = comp.composition.width / Math.max(1, stage.width)
+  return Math.max(w, h) * Math.max(captured, pixelRatioOf(window))
 }
 
 function addShape(

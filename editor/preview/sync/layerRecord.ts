@@ -20,6 +20,7 @@ export function emptyLayer(trackId: string, z: number, isMain: boolean): Preview
     selected: false,
     isMain,
     boxStyle: {},
+    photoSide: 0,
     maskStyle: {},
     fxStyle: {},
     fxMarkup: '',

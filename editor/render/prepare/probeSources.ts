@@ -1,16 +1,24 @@
 import { isAudioMime, isImageMime, isWorkspaceFile } from '../../model/media'
 import type { EditorClip, EditorComposition } from '../../model/types'
+import { inTime } from '../../services/inTime'
 import { playableUrl } from '../../services/mediaAddress'
 import { lookIntoMedia } from '../../services/mediaLook'
 import { pictureSize } from '../../services/pictureSize'
+import { pictureType } from '../../services/pictureType'
 import { VideoEditorApi } from '../../services/videoEditorApi'
 import { newCanvas, pngBase64 } from '../pictures/drawnPicture'
 import type { SourceFacts } from '../plan/planOptions'
+import { photoProfile } from './photoProfile'
 
-const PATIENCE_MS = 5000
+/** A film gets some time to tell its size and colours; then those are asked who export it. */
+const FILM_PATIENCE_MS = 5000
+/** Every picture loads or fails, which only takes long on a busy computer. */
+const PICTURE_PATIENCE_MS = 60_000
 /** Browsers allow a page only so many players. */
 const AT_ONCE = 6
 const LARGEST_SIDE = 3840
+
+const MAY_MOVE = new Set(['image/gif', 'image/png', 'image/webp'])
 
 const MATRICES: Readonly<Record<string, SourceFacts['matrix']>> = {
   smpte170m: 'bt601',
@@ -19,15 +27,12 @@ const MATRICES: Readonly<Record<string, SourceFacts['matrix']>> = {
 }
 
 /** Size and colours of a medium; null when they can't be found out. */
-export async function probeSourceSize(url: string, isImage: boolean): Promise<SourceFacts | null> {
-  const patience = new Promise<null>(resolve => setTimeout(resolve, PATIENCE_MS, null))
-  if (isImage) return Promise.race([imageSize(url), patience])
-  return videoFacts(url, patience)
-}
+export const probeSourceSize = (url: string, isImage: boolean): Promise<SourceFacts | null> =>
+  isImage ? imageFacts(url) : videoFacts(url)
 
-/** Of a film that only the export can open: the shell knows those of this device, the cloud its own. */
+/** Of a medium that only the export can open: the shell knows those of this device, the cloud its own. */
 async function foreignFacts(
-  { srcUrl = '', orgFileId }: Pick<EditorClip, 'srcUrl' | 'orgFileId'>,
+  { srcUrl = '', orgFileId, mimeType }: EditorClip,
   orgId: string,
 ): Promise<SourceFacts | null> {
   const isInCloud = orgId && orgFileId && isWorkspaceFile(orgFileId) && !srcUrl.startsWith('tovu-local:')
@@ -36,38 +41,44 @@ async function foreignFacts(
     : (await lookIntoMedia(srcUrl, 0))?.picture
   const { width: w, height: h, alpha, matrix, hdr } = told ?? {}
   if (!w || !h) return null
+  if (isImageMime(mimeType)) return { w, h }
   return { w, h, ...(alpha && { alpha }), ...(matrix && { matrix }), ...(hdr && { hdr }) }
 }
 
-async function imageSize(url: string): Promise<SourceFacts | null> {
-  const { width: w, height: h } = await pictureSize(playableUrl(url))
+async function imageFacts(url: string): Promise<SourceFacts | null> {
+  const { width: w = 0, height: h = 0 } =
+    (await inTime(pictureSize(playableUrl(url)), PICTURE_PATIENCE_MS)) ?? {}
   return w > 0 ? { w, h, ...(await readableForm(url, { w, h })) } : null
 }
 
 /**
  * How a picture is exported that FFmpeg can't simply repeat: a GIF or PNG that moves as it is; a WebP that moves, of
- * which FFmpeg shows nothing, and a drawing as a still.
+ * which FFmpeg shows nothing, and a drawing as a still; a photo with the colours of its profile, which FFmpeg ignores.
  */
 async function readableForm(
   url: string,
   size: Pick<SourceFacts, 'w' | 'h'>,
-): Promise<Pick<SourceFacts, 'animated' | 'still'>> {
+): Promise<Pick<SourceFacts, 'animated' | 'still' | 'profile'>> {
   try {
     const file = await (await fetch(playableUrl(url))).blob()
     if (file.type.startsWith('image/svg')) return { still: await pngOfDrawing(file, size) }
     const data = await file.arrayBuffer()
-    const [first = 0] = new Uint8Array(data)
-    const type = { 0x47: 'image/gif', 0x89: 'image/png', 0x52: 'image/webp' }[first]
-    if (!type) return {}
-    const decoder = new ImageDecoder({ data: data.slice(), type })
-    await decoder.tracks.ready
-    const frames = decoder.tracks.selectedTrack?.frameCount ?? 1
-    decoder.close()
-    if (frames < 2) return {}
-    return type === 'image/webp' ? { still: await pngOf(new Blob([data], { type })) } : { animated: true }
+    const type = pictureType(data) ?? ''
+    if (MAY_MOVE.has(type) && (await frameCount(data, type)) > 1)
+      return type === 'image/webp' ? { still: await pngOf(new Blob([data], { type })) } : { animated: true }
+    const profile = await photoProfile(data)
+    return profile ? { profile } : {}
   } catch {
     return {} // another site's picture, which may be shown but not read
   }
+}
+
+async function frameCount(data: ArrayBuffer, type: string): Promise<number> {
+  const decoder = new ImageDecoder({ data: data.slice(), type })
+  await decoder.tracks.ready
+  const frames = decoder.tracks.selectedTrack?.frameCount ?? 1
+  decoder.close()
+  return frames
 }
 
 /** A drawing is sharp at any size, so it is drawn as large as a film can be. */
@@ -94,7 +105,7 @@ async function pngOf(file: Blob): Promise<string> {
   return pngBase64(canvas)
 }
 
-async function videoFacts(url: string, patience: Promise<null>): Promise<SourceFacts | null> {
+async function videoFacts(url: string): Promise<SourceFacts | null> {
   const video = document.createElement('video')
   video.muted = true
   video.preload = 'auto'
@@ -104,7 +115,7 @@ async function videoFacts(url: string, patience: Promise<null>): Promise<SourceF
     for (const event of ['loadeddata', 'error']) video.addEventListener(event, resolve, { once: true })
   })
   video.src = playableUrl(url)
-  await Promise.race([told, patience])
+  await inTime(told, FILM_PATIENCE_MS)
   const { videoWidth: w, videoHeight: h } = video
   const colours = w > 0 ? coloursOf(video) : {}
   video.removeAttribute('src')
@@ -144,9 +155,8 @@ export async function probeOverlayDims(
   const waiting = media.entries()
   const worker = async () => {
     for (const [url, clip] of waiting) {
-      const isImage = isImageMime(clip.mimeType)
-      const found = await probeSourceSize(url, isImage)
-      facts.set(url, found ?? (isImage ? null : await foreignFacts(clip, orgId)))
+      const found = await probeSourceSize(url, isImageMime(clip.mimeType))
+      facts.set(url, found ?? (await foreignFacts(clip, orgId)))
     }
   }
   await Promise.all(Array.from({ length: AT_ONCE }, worker))

@@ -1,5 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import { times } from '../../model/numbers'
+import { canBePlayed } from '../../services/canBePlayed'
 import { lookIntoMedia } from '../../services/mediaLook'
 import { mediaObjectUrl } from './mediaFetch'
 import { queueMediaJob } from './mediaJobs'
@@ -43,12 +44,11 @@ async function extractThumbnails(url: string, frames: ShallowRef<readonly string
   const video = document.createElement('video')
   Object.assign(video, { muted: true, crossOrigin: 'anonymous', preload: 'auto', src: address })
   try {
-    const isPlayable = await firstData(video).then(
-      () => video.videoWidth > 0,
-      () => false,
-    )
+    const isPlayable = await canBePlayed(video, LOAD_TIMEOUT_MS)
     if (!isPlayable) {
       frames.value = (await lookIntoMedia(url, THUMB_FRAMES))?.frames ?? []
+      // It may only have been slow.
+      if (isPlayable === null && frames.value.length === 0) cache.delete(url)
       return
     }
     if (!Number.isFinite(video.duration) || video.duration <= 0) return
@@ -65,22 +65,6 @@ async function extractThumbnails(url: string, frames: ShallowRef<readonly string
     video.removeAttribute('src')
     video.load() // lets go of the file
   }
-}
-
-function firstData(video: HTMLVideoElement): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const timeout = setTimeout(() => reject(new Error('timeout')), LOAD_TIMEOUT_MS)
-    const settle = (end: () => void) => () => {
-      clearTimeout(timeout)
-      end()
-    }
-    video.addEventListener('loadeddata', settle(resolve), { once: true })
-    video.addEventListener(
-      'error',
-      settle(() => reject(new Error('load failed'))),
-      { once: true },
-    )
-  })
 }
 
 /** Resolves when the frame is there, or after a while with whatever frame is shown. */

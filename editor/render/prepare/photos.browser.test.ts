@@ -1,0 +1,67 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { commands } from 'vitest/browser'
+import { compWith } from '../../model/testing/sampleComp'
+import { colorAt, imageDataOf } from '../../preview/testing/stage'
+import { installEditorShell } from '../../services/editorShell'
+import { compileRenderPlan } from '../plan/compileRenderPlan'
+import '../testing/compareStage'
+import { probeOverlayDims, probeSourceSize } from './probeSources'
+
+const SIZE = { width: 64, height: 36 }
+
+/** Halves of brick red and of a dark green, as phones store them. */
+function photoWith(colorSpace: PredefinedColorSpace, type: string): Promise<Blob> {
+  const canvas = new OffscreenCanvas(SIZE.width, SIZE.height)
+  const context = canvas.getContext('2d', { colorSpace })
+  for (const [i, color] of ['0.72 0.27 0.19', '0.1 0.2 0.08'].entries()) {
+    if (context) context.fillStyle = `color(display-p3 ${color})`
+    context?.fillRect(32 * i, 0, 32, 36)
+  }
+  return canvas.convertToBlob({ type, quality: 1 })
+}
+
+const colours = (picture: ImageBitmap) => {
+  const data = imageDataOf(picture, SIZE.width, SIZE.height)
+  return [colorAt(data, 0.25, 0.5), colorAt(data, 0.75, 0.5)]
+}
+
+test('a photo has the colours of its profile in the film too', async () => {
+  const photo = await photoWith('display-p3', 'image/png')
+  const facts = await probeSourceSize(URL.createObjectURL(photo), true)
+  const source = { srcUrl: 'tovu-local://photo', mimeType: 'image/png' }
+  const clip = { id: 'M1', startMs: 0, durationMs: 1000, ...source }
+  const { composition } = compWith([clip], { ...SIZE, fps: 15 })
+  const { plan, reasons } = compileRenderPlan(composition, { sourceDims: facts ? { M1: facts } : {} })
+  if (!plan) throw new Error(reasons.join('; '))
+  const data = btoa(String.fromCharCode(...new Uint8Array(await photo.arrayBuffer())))
+  const [frame = ''] = await commands.renderFrames({ ...plan, sources: [{ data, label: 'photo' }] }, [3])
+  const film = await createImageBitmap(await (await fetch(`data:image/png;base64,${frame}`)).blob())
+  const shown = colours(await createImageBitmap(photo))
+  const apart = colours(film).flatMap((color, i) => color.map((level, j) => level - (shown[i]?.[j] ?? 0)))
+  expect(Math.max(...apart.map(Math.abs))).toBeLessThanOrEqual(3)
+})
+
+test.each(['image/png', 'image/jpeg', 'image/webp'])(
+  'only other colours count as a profile: %s',
+  async type => {
+    const factsOf = async (colorSpace: PredefinedColorSpace) =>
+      probeSourceSize(URL.createObjectURL(await photoWith(colorSpace, type)), true)
+    expect(await factsOf('srgb')).toEqual({ w: 64, h: 36 })
+    const { profile } = (await factsOf('display-p3')) ?? {}
+    expect(profile?.matrix[0]).toEqual([1.225, -0.225, 0].map(part => expect.closeTo(part, 2)))
+  },
+)
+
+test('the export knows the size of a picture that the page can’t open', async () => {
+  const picture = { width: 300, height: 400 }
+  installEditorShell({
+    platform: 'desktop',
+    capabilities: {},
+    connection: { apiBase: '' },
+    lookIntoMedia: () => Promise.resolve({ durationMs: 40, picture, frames: [] }),
+  })
+  onTestFinished(() => installEditorShell(null))
+  const source = { srcUrl: 'tovu-local://unknown', mimeType: 'image/tiff' }
+  const { composition } = compWith([{ id: 'V1', startMs: 0, durationMs: 1000, ...source }])
+  expect(await probeOverlayDims(composition)).toEqual({ V1: { w: 300, h: 400 } })
+})
