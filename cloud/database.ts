@@ -1,11 +1,23 @@
 import Sqlite from 'better-sqlite3'
-import { closeSync, openSync, rmSync } from 'node:fs'
+import { closeSync, openSync, readSync, rmSync } from 'node:fs'
 import { migrations } from './migrations'
 
 type Value = string | number | null
 type Values = Value[] | [Record<string, Value>]
 
 export class DamagedDatabase extends Error {}
+
+/** The place of `application_id` in a database file. */
+const copyNumberAt = 68
+
+/** The number of a copy that nobody has opened. */
+export function copyNumberIn(path: string): number {
+  const number = Buffer.alloc(4)
+  const file = openSync(path, 'r')
+  readSync(file, number, 0, number.length, copyNumberAt)
+  closeSync(file)
+  return number.readInt32BE()
+}
 
 /** SQLite with prepared statements kept by their text. Columns are named as the records they fill. */
 export class Database {
@@ -51,8 +63,14 @@ export class Database {
     this.sqlite.pragma('wal_checkpoint(TRUNCATE)')
   }
 
+  /** Rises with every copy, which carries it too: a database behind its copy has lost changes. */
+  get copyNumber(): number {
+    return Number(this.sqlite.pragma('application_id', { simple: true }))
+  }
+
   /** The content at one moment, while others go on writing. */
   async copyTo(path: string): Promise<void> {
+    this.sqlite.pragma(`application_id = ${this.copyNumber + 1}`)
     rmSync(path, { force: true })
     closeSync(openSync(path, 'w', 0o600))
     await this.sqlite.backup(path)

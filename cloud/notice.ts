@@ -1,4 +1,4 @@
-import type { OpenedDatabase } from './openDatabase'
+import type { Damage } from './openDatabase'
 
 export interface Notice {
   /** A notice that was dismissed stays away until another id comes. */
@@ -9,16 +9,27 @@ export interface Notice {
   dismissible: boolean
 }
 
-export function noticeOf({ keptAs, copyFromMs }: NonNullable<OpenedDatabase['damage']>): Notice {
-  const taken =
-    copyFromMs === null
-      ? 'There was no copy of it, so the cloud of this computer starts empty. Your projects are also kept on this device.'
-      : `The copy of ${new Date(copyFromMs).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })} has taken its place.`
+const keptHere = 'Your projects are also kept on this device.'
+
+export function noticeOf(damage: Damage): Notice {
   return {
-    id: keptAs,
+    id: damage.keptAs,
     level: 'warning',
     title: 'Cloud data restored',
-    message: `The list of your cloud files was damaged. ${taken} The damaged one is kept as ${keptAs}.`,
+    message: `${whatHappened(damage)} The damaged one is kept as ${damage.keptAs}.`,
     dismissible: true,
   }
+}
+
+function whatHappened(damage: Damage): string {
+  const list = 'The list of your cloud files was damaged.'
+  if (damage.place === 'copy') {
+    const from = new Date(damage.copyFromMs)
+    const when = from.toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })
+    return `${list} The copy of ${when} has taken its place.`
+  }
+  if (damage.place === 'nothing') {
+    return `${list} There was no copy of it, so the cloud of this computer starts empty. ${keptHere}`
+  }
+  return `${list} It is as it was before its last changes: files and folders from just before may be missing. ${keptHere}`
 }

@@ -13,7 +13,7 @@ import { moveFile } from '../media/moveFile'
 import type { AppWindow } from '../platform/types'
 import { fieldsOf, isRecord, messageOf, textOr, type Answers } from './calls'
 import { isDiskFull } from './dataFolder'
-import { replaceFile, writeDurably } from './replaceFile'
+import { writeDurably } from './replaceFile'
 
 const revisionsKept = 20
 
@@ -138,11 +138,13 @@ export class ProjectVault {
   async #describe(projectKeys: string[]): Promise<UncleanProject[]> {
     const projects: UncleanProject[] = []
     for (const projectKey of projectKeys) {
-      const meta = (await readMeta(join(this.#folder, projectKey))) ?? (await this.read(projectKey))?.meta
+      const folder = join(this.#folder, projectKey)
+      const meta = (await readMeta(folder)) ?? (await this.read(projectKey))?.meta
+      const added = await stat(join(folder, 'added.jsonl')).catch(() => null)
       projects.push({
         projectKey,
         projectName: meta?.projectName || projectKey,
-        savedAtMs: meta?.savedAtMs || 0,
+        savedAtMs: Math.max(meta?.savedAtMs || 0, added?.mtimeMs ?? 0),
       })
     }
     return projects
@@ -165,17 +167,18 @@ async function writeCopy(
   sync?: VaultSyncMark,
 ): Promise<void> {
   const current = join(folder, 'current.json')
-  const next = `${current}.tmp`
+  const meta = join(folder, 'meta.json')
+  const [next, nextMeta] = [`${current}.tmp`, `${meta}.tmp`]
+  const facts: VaultMeta = { projectName, savedAtMs: Date.now(), ...(sync && { sync }) }
   try {
     await mkdir(join(folder, 'revisions'), { recursive: true })
-    await writeDurably(next, json)
+    await Promise.all([writeDurably(next, json), writeDurably(nextMeta, JSON.stringify(facts))])
     await keepAsRevision(folder, current)
     await moveFile(next, current)
-    const meta: VaultMeta = { projectName, savedAtMs: Date.now(), ...(sync && { sync }) }
-    await replaceFile(join(folder, 'meta.json'), JSON.stringify(meta))
+    await moveFile(nextMeta, meta)
     await rm(join(folder, 'added.jsonl'), { force: true })
   } catch (error) {
-    await rm(next, { force: true }).catch(() => {})
+    for (const unfinished of [next, nextMeta]) await rm(unfinished, { force: true }).catch(() => {})
     throw error
   }
   void pruneRevisions(join(folder, 'revisions'))

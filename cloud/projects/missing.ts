@@ -1,16 +1,29 @@
 import type { Cloud } from '../cloud'
+import type { FileRow } from '../files/records'
 
-/**
- * Of the projects that a device keeps, those that this cloud lost: it doesn't know them, and either it is younger
- * than they are or its data had to be restored. What a person deleted here is not among them.
- */
-export function missingProjects(cloud: Cloud, kept: { id: string; savedAtMs: number }[]): string[] {
+interface AbsentProjects {
+  /** This cloud lost them: it is younger than they are, or its data had to be restored. */
+  missing: string[]
+  /** Somebody deleted them. */
+  deleted: string[]
+}
+
+/** Of the projects that a device keeps, those that aren't here any more. */
+export function absentProjects(
+  cloud: Cloud,
+  workspaceId: string,
+  kept: { id: string; savedAtMs: number }[],
+): AbsentProjects {
   const { bornAtMs } = cloud.db.get<{ bornAtMs: number | null }>(
     'SELECT MIN(createdAt) AS bornAtMs FROM accounts',
   ) ?? { bornAtMs: null }
-  const isKnown = (id: string) => cloud.db.get('SELECT 1 FROM files WHERE id = ?', id) !== undefined
   const isOlder = (savedAtMs: number) => bornAtMs !== null && savedAtMs < bornAtMs
-  return kept
-    .filter(({ id, savedAtMs }) => !isKnown(id) && (cloud.notice !== null || isOlder(savedAtMs)))
-    .map(({ id }) => id)
+  const absent: AbsentProjects = { missing: [], deleted: [] }
+  for (const { id, savedAtMs } of kept) {
+    const file = cloud.db.get<FileRow>('SELECT * FROM files WHERE id = ?', id)
+    if (file && (file.deletedAt === null || file.workspaceId !== workspaceId)) continue
+    const isLost = !file && (cloud.notice !== null || isOlder(savedAtMs))
+    absent[isLost ? 'missing' : 'deleted'].push(id)
+  }
+  return absent
 }

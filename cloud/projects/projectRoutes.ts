@@ -8,7 +8,7 @@ import { factsOf } from '../media/facts'
 import { anyRecord, type App, fields, flag, listOf, oneOf, text, wholeNumber } from '../shapes'
 import { mediaRefs, mediaRefsOf, readDocument } from './document'
 import { checkWriter, claimLease, heartbeatMs, holderOf, releaseLease, renewLease } from './leases'
-import { missingProjects } from './missing'
+import { absentProjects } from './missing'
 import { openProject, openUploaded } from './open'
 import { type Content, createProject, projectOf, saveProject } from './records'
 
@@ -110,7 +110,7 @@ export function projectRoutes(app: App, cloud: Cloud): void {
   app.post(
     '/video-projects/missing',
     { schema: { body: fields({ kept: listOf(fields({ id, savedAtMs: wholeNumber() })) }) } },
-    ({ body }) => ({ data: { missing: missingProjects(cloud, body.kept) } }),
+    ({ workspaceId, body }) => ({ data: absentProjects(cloud, workspaceId, body.kept) }),
   )
 
   app.post('/open-project/:project', { schema: { params } }, async ({ workspaceId, params }) => ({

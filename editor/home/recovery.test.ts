@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { installEditorShell, type ProjectVault } from '../services/editorShell'
 import { useProjectLibrary } from '../services/project/library/useProjectLibrary'
 import { useEditorSession } from '../services/project/useEditorSession'
-import { projectsLeftOpen } from './recovery'
+import { projectsLeftOpen, recoveryNotice } from './recovery'
 import { useProjectOpening } from './useProjectOpening'
 
 const composition = { width: 1080, height: 1920, fps: 30, tracks: [], clips: [] }
@@ -47,4 +47,20 @@ test('projects left behind are named, a draft is opened from this device, and th
 test('a vault that fails shows no notice', async () => {
   install({ unclean: () => Promise.reject(new Error('no disk')) })
   expect(await projectsLeftOpen()).toEqual([])
+})
+
+test('a damaged copy is not called safe', async () => {
+  const meta = { projectName: '', savedAtMs: 5 }
+  const json = JSON.stringify({ composition })
+  const copies = { 'draft-1': { json, meta }, f4: { json, meta, isRevision: true }, f5: null }
+  install({
+    unclean: () => Promise.resolve(left.filter(({ projectKey }) => projectKey in copies)),
+    read: key => Promise.resolve(copies[key as keyof typeof copies]),
+  })
+  const projects = await projectsLeftOpen()
+  const damaged = projects.filter(({ isDamaged }) => isDamaged)
+  expect(damaged.map(({ projectName }) => projectName)).toEqual(['Interview', 'Trailer'])
+  expect(recoveryNotice(projects)).toContain('copy of “Interview”, “Trailer” is damaged')
+  expect(recoveryNotice(damaged.slice(1))).toContain('copy of it is damaged')
+  expect(recoveryNotice([])).toBeNull()
 })

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
-import { CompositionChanges, withChanges, type CompositionChange } from './compositionChanges'
+import { CompositionChanges, withChanges, type CompositionChange, joined } from './compositionChanges'
 import { RandomEdits } from './testing/randomEdits'
 import { compWith, linkedPair } from './testing/sampleComp'
 
@@ -30,6 +30,7 @@ test.each([1, 2, 3, 4, 5, 6])('a copy and the changes since make the project, se
     if (i % 3 === 0)
       expect(withChanges(copy, written), `${i} ${name}`).toEqual(comp.snapshotForSave().composition)
   }
+  expect(withChanges(copy, [written.reduce(joined)])).toEqual(withChanges(copy, written))
   changes.stop()
 })
 

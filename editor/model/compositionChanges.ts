@@ -54,6 +54,12 @@ export class CompositionChanges {
   }
 }
 
+/** Two changes as one; of what both touched, the later holds. */
+export function joined(earlier: CompositionChange | undefined, later: CompositionChange): CompositionChange {
+  const clips = [...(earlier?.clips ?? []), ...later.clips]
+  return { ...earlier, ...later, clips: [...new Map(clips.map(clip => [clip.id, clip])).values()] }
+}
+
 /** The saved project as it is after the changes. */
 export function withChanges(
   composition: EditorComposition,

@@ -15,6 +15,11 @@ test.each([
   ],
   ['endless keyframes', { clips: [{ ...clip, keyframes: many(1e5, { timeMs: 0 }) }] }, '100,000 keyframes'],
   ['endless clips', { clips: many(50_000, clip) }, '50,000 clips'],
+  [
+    'a book to switch to',
+    { captions: { byLang: { de: [{ startMs: 0, endMs: 9, text: 'w'.repeat(3e6) }] } } },
+    '3,000,000 letters',
+  ],
   ['a wall for a canvas', { width: 1e9 }, 'pixels'],
   ['endless words', { clips: [{ ...clip, words: many(3e6, 'word') }] }, 'entries'],
 ])('%s is refused with the reason', (_, composition, reason) => {

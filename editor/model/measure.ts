@@ -1,3 +1,4 @@
+import type { CaptionSegment, CaptionSets } from './store/captionSegments'
 import type { EditorClip, EditorComposition } from './types'
 
 /** As it was stored, perhaps by strangers: any part may be missing or something else. */
@@ -15,6 +16,7 @@ const measures: { most: number; what: string; of(composition: Stored<EditorCompo
   { most: 240, what: 'frames a second', of: ({ fps }) => amount(fps) },
   { most: 7, what: 'days', of: ({ clips }) => largest(clipsIn(clips), furthestMs) / dayMs },
   { most: 30_000, what: 'keyframes and effects', of: ({ clips }) => sum(clipsIn(clips), movements) },
+  { most: 200, what: 'caption languages', of: ({ captions }) => languagesIn(captions).length },
   { most: 100_000, what: 'letters at one moment', of: ({ clips }) => lettersAtOnce(clipsIn(clips)) },
 ]
 
@@ -24,6 +26,17 @@ const measures: { most: number; what: string; of(composition: Stored<EditorCompo
  */
 export function beyondMeasure(composition: unknown): string | null {
   const stored = fieldsOf<EditorComposition>(composition)
+  const reason = excessOf(stored)
+  if (reason) return reason
+  // Any language of the captions may come to be the one on the timeline.
+  for (const clips of languagesIn(stored.captions)) {
+    const reasonThere = excessOf({ clips })
+    if (reasonThere) return reasonThere
+  }
+  return null
+}
+
+function excessOf(stored: Stored<EditorComposition>): string | null {
   for (const { most, what, of } of measures) {
     const found = of(stored)
     if (found > most)
@@ -58,6 +71,18 @@ function lettersAtOnce(clips: readonly Stored<EditorClip>[]): number {
   let now = 0
   return largest(changes, ({ letters }) => (now += letters))
 }
+
+/** The captions that each language would put on the timeline. */
+const languagesIn = (captions: unknown): Stored<EditorClip>[][] =>
+  Object.values(fieldsOf(fieldsOf<CaptionSets>(captions).byLang)).map(lines =>
+    listed(lines)
+      .map(fieldsOf<CaptionSegment>)
+      .map(({ text, startMs, endMs }) => ({
+        startMs,
+        durationMs: amount(endMs) - amount(startMs),
+        text: { content: text },
+      })),
+  )
 
 /** Values at any depth, counted as far as it matters. */
 function entriesIn(stored: unknown): number {

@@ -4,6 +4,8 @@
  * canvas. Optional fields are absent, not null, unless their type says so.
  */
 
+import type { CaptionSets } from './store/captionSegments'
+
 // ---- Project ----
 
 export type AspectKey = '16:9' | '9:16' | '1:1' | '4:5' | '21:9'
@@ -23,6 +25,8 @@ export interface EditorComposition {
   cloudSync: boolean
   /** All media ever added to the project, on the timeline or not. */
   shelf?: ShelfItem[]
+  /** Also of the languages that don't show; absent when the captions have none. */
+  captions?: CaptionSets
 }
 
 export type TrackKind = 'video' | 'audio' | 'text'
@@ -84,6 +88,8 @@ export interface EditorClip {
   fxOut?: LegacyFx
   text?: ClipText
   isCaption?: true
+  /** When the line of this caption was written, by which those of the other languages know it. */
+  captionLine?: { startMs: number; endMs: number }
   shape?: ClipShape
   slot?: TemplateSlot
   ai?: AiBlockState

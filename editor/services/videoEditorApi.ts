@@ -59,9 +59,14 @@ export const VideoEditorApi = {
   createProject: (org: string, body: NewProject): Answer<CreatedProject> =>
     post(org, '/video-projects', body),
 
-  /** Of the projects that a device keeps, those that the cloud lost. Only the cloud of this computer can say. */
-  missingProjects: (org: string, kept: { id: string; savedAtMs: number }[]): Answer<{ missing: string[] }> =>
-    post(org, '/video-projects/missing', { kept }),
+  /**
+   * Of the projects that a device keeps, those that the cloud lost and those that somebody deleted. Only the cloud
+   * of this computer can say.
+   */
+  absentProjects: (
+    org: string,
+    kept: { id: string; savedAtMs: number }[],
+  ): Answer<{ missing: string[]; deleted: string[] }> => post(org, '/video-projects/missing', { kept }),
 
   /** A 409 answer carries a `ProjectConflict` in `body`. */
   saveProject: (org: string, fileId: string, body: ProjectSave): Answer<SavedProject> =>

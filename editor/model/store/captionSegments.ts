@@ -1,3 +1,5 @@
+import type { CaptionLook } from '../text/captionLooks'
+
 /** One caption line. Times are on the timeline. */
 export interface CaptionSegment {
   startMs: number
@@ -8,3 +10,11 @@ export interface CaptionSegment {
 }
 
 export type CaptionsByLanguage = Record<string, CaptionSegment[]>
+
+/** The caption lines of every language, and the language on the timeline. Replaced as a whole, never edited. */
+export interface CaptionSets {
+  readonly active: string
+  readonly byLang: Readonly<CaptionsByLanguage>
+  /** In which they were last shown. */
+  readonly look?: CaptionLook
+}

@@ -135,6 +135,103 @@ describe('languages', () => {
     expect([words(comp), comp.captionSegmentsByLang().de?.[0]?.text]).toEqual([['Good day'], 'Hallo'])
   })
 
+  test('are saved with their look, and a project without them says nothing of it', () => {
+    const comp = bilingual()
+    comp.setCaptionStyle(captionLookByKey('neon'))
+    comp.switchCaptionLang('de')
+    const again = compWith([])
+    expect(again.snapshotForSave().composition).not.toHaveProperty('captions')
+    again.loadComposition(JSON.parse(JSON.stringify(comp.snapshotForSave().composition)))
+    expect(again.snapshotForSave()).toEqual(comp.snapshotForSave())
+    expect([again.captionState, words(again)]).toEqual([comp.captionState, ['Guten Tag']])
+    again.switchCaptionLang('en')
+    expect(again.composition.clips[0]?.text?.captionAnim?.words).toHaveLength(2)
+    again.loadComposition({})
+    expect(again.captionState.languages).toEqual([])
+  })
+
+  test.each([
+    null,
+    { active: 'en' },
+    {
+      active: 'constructor',
+      byLang: { en: 'x', de: [null, { text: 5 }, { text: 'Hi', startMs: NaN, endMs: 1 }] },
+    },
+  ])('damaged ones (%j) cost no more than themselves', captions => {
+    const comp = compWith([])
+    comp.loadComposition({ captions })
+    comp.addCaptionClips([line(0, 1000, 'Hi')])
+    comp.switchCaptionLang('de')
+    comp.setCaptionStyle(captionLookByKey('classic'))
+    expect(comp.captionState.languages).not.toContain('constructor')
+  })
+
+  const subtitled = () => {
+    const comp = compWith([])
+    const lines = (...texts: string[]) => texts.map((text, i) => line(1000 + i * 2000, 2000 + i * 2000, text))
+    comp.setCaptionLanguages({ en: lines('one', 'two', 'three'), de: lines('eins', 'zwei', 'drei') }, 'en')
+    return comp
+  }
+  type Comp = ReturnType<typeof subtitled>
+  const captionOf = (comp: Comp, text: string) =>
+    comp.composition.clips.find(clip => clip.text?.content === text)?.id ?? ''
+
+  test.each<[string, (comp: Comp) => unknown, string[]]>([
+    [
+      'a removed range',
+      comp =>
+        comp.removeRanges([
+          { startMs: 0, endMs: 500 },
+          { startMs: 2900, endMs: 4500 },
+        ]),
+      ['eins 500–1500', 'drei 2900–3900'],
+    ],
+    [
+      'a range within a line',
+      comp => comp.removeRanges([{ startMs: 1300, endMs: 1600 }]),
+      ['eins 1000–1700', 'zwei 2700–3700', 'drei 4700–5700'],
+    ],
+    [
+      'a move',
+      comp => comp.moveClip(captionOf(comp, 'two'), 3300),
+      ['eins 1000–2000', 'zwei 3300–4300', 'drei 5000–6000'],
+    ],
+    [
+      'a trim',
+      comp => comp.trimClip(captionOf(comp, 'two'), 'start', 200),
+      ['eins 1000–2000', 'zwei 3200–4000', 'drei 5000–6000'],
+    ],
+    [
+      'a cut in two',
+      comp => comp.splitAtPlayhead(3500, captionOf(comp, 'two')),
+      ['eins 1000–2000', 'zwei 3000–4000', 'drei 5000–6000'],
+    ],
+    [
+      'a copy',
+      comp => {
+        comp.selectClip(captionOf(comp, 'two'))
+        comp.copySelection()
+        comp.pasteClips(8000)
+      },
+      ['eins 1000–2000', 'zwei 3000–4000', 'drei 5000–6000'],
+    ],
+  ])('that do not show follow %s, also after undo and redo', (_, edit, expected) => {
+    const comp = subtitled()
+    const german = () =>
+      comp.captionSegmentsByLang().de?.map(({ text, startMs, endMs }) => `${text} ${startMs}–${endMs}`)
+    const before = german()
+    edit(comp)
+    expect(german()).toEqual(expected)
+    comp.undo()
+    expect(german()).toEqual(before)
+    comp.redo()
+    comp.syncActiveCaptions()
+    comp.switchCaptionLang('de')
+    expect(
+      comp.getCaptionSegments().map(({ text, startMs, endMs }) => `${text} ${startMs}–${endMs}`),
+    ).toEqual(expected)
+  })
+
   test('undoing a switch keeps every translation', () => {
     const comp = bilingual()
     comp.switchCaptionLang('de')

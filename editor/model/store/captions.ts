@@ -6,6 +6,7 @@ import { layoutCaptionWords } from '../text/captionLayout'
 import type { CaptionLook } from '../text/captionLooks'
 import type { CaptionAnim, ClipText, EditorClip, EditorTrack } from '../types'
 import type { CaptionsByLanguage, CaptionSegment } from './captionSegments'
+import { linesFollowing, settleCaptions } from './captionTimes'
 import { copyOf } from './copies'
 import { wordsShifted } from './cuts'
 import { CAPTION_LAYER_LABEL, insertLayer, moveAside } from './layers'
@@ -98,6 +99,7 @@ function captionClip(trackId: string, timed: TimedLine, look: CaptionLook): Edit
     volume: 0,
     muted: true,
     isCaption: true,
+    captionLine: { startMs: line.startMs, endMs: line.endMs },
     text,
   } as const
   return newClip(trackId, 'text', fields)
@@ -177,8 +179,8 @@ export function captionEdits(state: StoreState) {
   }
 
   /**
-   * The active language with the edits made on the timeline; words are kept where a line only changed case, or
-   * with `keepsWords` all of them.
+   * The languages with the edits made on the timeline, whose texts are those of the active one; its words are kept
+   * where a line only changed case, or with `keepsWords` all of them.
    */
   function withTimelineEdits(keepsWords = false): typeof captions.value {
     const { active, byLang } = captions.value
@@ -191,13 +193,13 @@ export function captionEdits(state: StoreState) {
       if (same) return { ...same, startMs: line.startMs, endMs: line.endMs }
       return keepsWords ? movedLine(line, known) : line
     })
-    return { active, byLang: { ...byLang, [active]: lines } }
+    return { active, byLang: { ...linesFollowing(composition.clips, byLang), [active]: lines } }
   }
 
   /** Records a step and shows a language. The languages belong to the step, so that undo brings both back. */
   function show(sets: typeof captions.value): number {
     history.record()
-    captions.value = sets
+    captions.value = { ...sets, look: look.value }
     return writeClips(sets.byLang[sets.active] ?? [])
   }
 
@@ -205,7 +207,7 @@ export function captionEdits(state: StoreState) {
     captionState,
     addCaptionClips,
     getCaptionSegments: () => segments(false),
-    captionSegmentsByLang: (): CaptionsByLanguage => copyOf(captions.value.byLang),
+    captionSegmentsByLang: (): CaptionsByLanguage => copyOf(withTimelineEdits(true).byLang),
 
     setCaptionLanguages(byLanguage: CaptionsByLanguage, active: string, newLook?: CaptionLook): number {
       if (newLook) look.value = copyOf(newLook)
@@ -227,7 +229,9 @@ export function captionEdits(state: StoreState) {
     },
 
     syncActiveCaptions(): void {
-      captions.value = withTimelineEdits()
+      const sets = withTimelineEdits()
+      settleCaptions(state)
+      captions.value = { ...captions.value, ...sets }
     },
   }
 }

@@ -1,4 +1,4 @@
-import { computed, reactive, shallowRef, toRaw } from 'vue'
+import { computed, markRaw, reactive, shallowRef, toRaw } from 'vue'
 import { isCut } from '../clipTransitions'
 import { clipEndMs, isOpenSlot } from '../media'
 import { CAPTION_LOOKS, type CaptionLook } from '../text/captionLooks'
@@ -23,7 +23,15 @@ export function createState() {
     snapMode: true,
     cloudSync: false,
   })
-  const captions = shallowRef(NO_CAPTIONS)
+  const captions: StoreState['captions'] = {
+    get value() {
+      return composition.captions ?? NO_CAPTIONS
+    },
+    set value(sets) {
+      if (sets === NO_CAPTIONS) delete composition.captions
+      else composition.captions = markRaw(sets) // replaced as a whole, so nobody need watch its depths
+    },
+  }
   const captionLook = shallowRef<CaptionLook>(CAPTION_LOOKS[0])
 
   const clipsById = computed(() => new Map(composition.clips.map(clip => [toRaw(clip).id, clip])))

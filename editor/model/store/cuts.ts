@@ -130,6 +130,7 @@ export function cutTail(clip: EditorClip, lengthMs: number, isMain: boolean): vo
 export function cutInTwo(clip: EditorClip, offsetMs: number, isMain: boolean): EditorClip {
   const right = duplicateOf(clip)
   right.startMs = clip.startMs + offsetMs
+  if (clip.captionLine) right.captionLine = clip.captionLine // both parts show it
   keepPart(right, offsetMs, clip.durationMs, isMain)
   keepPart(clip, 0, offsetMs, isMain)
   return right

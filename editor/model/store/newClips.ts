@@ -66,6 +66,7 @@ export function settleBlocks({ ai, voice, animate }: EditorClip): void {
 export function duplicateOf(clip: EditorClip): EditorClip {
   const copy = copyOf(clip)
   copy.id = makeId('clip')
+  delete copy.captionLine
   for (const span of copy.fx ?? []) span.id = makeId('fx')
   settleBlocks(copy)
   return copy

@@ -17,7 +17,7 @@ import { fileClip, settleBlocks } from './newClips'
 import { above, anything, isRecord, listOf, only } from './readers'
 import { isPageLocal, savedComposition } from './savedForm'
 import { NO_CAPTIONS, type StoreState } from './state'
-import { readClip, readShelfItem, readTrack } from './storedRecords'
+import { readCaptions, readClip, readShelfItem, readTrack } from './storedRecords'
 
 const readAspects = listOf(only<AspectKey>('16:9', '9:16', '1:1', '4:5', '21:9'))
 const KNOWN_FIELDS = new Set<string>([
@@ -30,6 +30,7 @@ const KNOWN_FIELDS = new Set<string>([
   'snapMode',
   'tracks',
   'clips',
+  'captions',
 ] satisfies (keyof EditorComposition)[])
 
 function defaultLayers(): EditorTrack[] {
@@ -57,7 +58,7 @@ function soundLayers(stored: unknown, clips: EditorClip[]): EditorTrack[] {
 }
 
 export function saveAndLoad(state: StoreState) {
-  const { composition, captions, history, selection } = state
+  const { composition, captions, captionLook, history, selection } = state
 
   function startAfresh(): void {
     for (const key of Object.keys(composition)) {
@@ -149,6 +150,8 @@ export function saveAndLoad(state: StoreState) {
         cloudSync: source.cloudSync === true,
         snapMode: source.snapMode === true,
       } satisfies EditorComposition)
+      captions.value = readCaptions(source.captions) ?? NO_CAPTIONS
+      captionLook.value = captions.value.look ?? captionLook.value
     },
 
     setShelf(items: ShelfItem[]): void {

@@ -2,14 +2,8 @@ import { toRaw } from 'vue'
 import { defaultTransform } from '../motion/transform'
 import { roundTo } from '../numbers'
 import type { AspectKey, EditorClip, EditorComposition, EditorTrack } from '../types'
-import type { CaptionsByLanguage } from './captionSegments'
+import type { CaptionSets } from './captionSegments'
 import { copyOf, sameContent } from './copies'
-
-/** The caption lines of every language, and the language on the timeline. Replaced as a whole, never edited. */
-export interface CaptionSets {
-  readonly active: string
-  readonly byLang: Readonly<CaptionsByLanguage>
-}
 
 /** What one undo step brings back. Snapshots share the copies of the clips that did not change between them. */
 export interface Snapshot {

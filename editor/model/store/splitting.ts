@@ -1,6 +1,7 @@
 import { MIN_CLIP_MS } from '../limits'
 import { clipEndMs, makeId } from '../media'
 import type { EditorClip } from '../types'
+import { removeFromCaptions } from './captionTimes'
 import { cutHead, cutInTwo, cutTail } from './cuts'
 import { settleLayers } from './layers'
 import { askedTime, middleOf } from './placing'
@@ -120,6 +121,9 @@ export function splitEdits(state: StoreState) {
       const disabled = new Set(composition.tracks.filter(track => track.disabled).map(({ id }) => id))
       if (merged.length === 0 || !composition.clips.some(clip => !disabled.has(clip.trackId))) return null
       history.record()
+      if (!composition.clips.some(clip => clip.isCaption && disabled.has(clip.trackId))) {
+        removeFromCaptions(state, merged)
+      }
       // From the last to the first, so that the times of the earlier ones stay true.
       merged.toReversed().forEach(removeRange)
       settleLayers(state)

@@ -1,8 +1,8 @@
 import type { CaptionLook } from '../text/captionLooks'
 import type { EditorClip, EditorComposition, EditorTrack } from '../types'
+import type { CaptionSets } from './captionSegments'
 import type { History } from './history'
 import type { Selection } from './selection'
-import type { CaptionSets } from './snapshots'
 
 export const NO_CAPTIONS: CaptionSets = { active: '', byLang: {} }
 

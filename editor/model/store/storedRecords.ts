@@ -41,6 +41,8 @@ import type {
   VoiceMode,
   VoiceScriptLine,
 } from '../types'
+import type { CaptionLook } from '../text/captionLooks'
+import type { CaptionSegment, CaptionSets } from './captionSegments'
 import { above, flag, listOf, mapOf, name, number, only, orNull, record, text, within } from './readers'
 import type { Reader } from './readers'
 
@@ -437,6 +439,7 @@ export const readClip = record<EditorClip>(
     fxOut: legacyFx,
     text: clipText,
     isCaption: yes,
+    captionLine: record({ startMs: number, endMs: number }, ['startMs', 'endMs']),
     shape,
     slot,
     ai,
@@ -463,6 +466,38 @@ export const readTrack = record<EditorTrack>(
   ['id', 'kind'],
   () => ({ label: '' }),
 )
+
+const captionLook = record<CaptionLook>(
+  {
+    key: text,
+    label: text,
+    style: only('classic', 'pop', 'karaoke', 'pill'),
+    highlight: text,
+    fontKey: text,
+    fontSizePct: above(0),
+    yPct: number,
+    bold: flag,
+    uppercase: flag,
+    emojis: flag,
+    background: orNull(text),
+    color: text,
+  },
+  ['key', 'style', 'highlight'],
+  () => ({ label: '' }),
+)
+const spokenTimes = { text, startMs: number, endMs: number }
+const captionSegment = record<CaptionSegment>(
+  { ...spokenTimes, words: listOf(record(spokenTimes, ['text', 'startMs', 'endMs'])) },
+  ['text', 'startMs', 'endMs'],
+)
+const captionSets = record<CaptionSets>(
+  { active: text, byLang: mapOf(listOf(captionSegment)), look: captionLook },
+  ['byLang'],
+)
+export const readCaptions: Reader<CaptionSets> = value => {
+  const sets = captionSets(value)
+  return sets && { ...sets, active: Object.hasOwn(sets.byLang, sets.active) ? sets.active : '' }
+}
 
 export const readShelfItem = record<ShelfItem>(
   { orgFileId: mediaId, srcUrl: text, mimeType: text, durationMs: positive, label: text, hasAudio: no },

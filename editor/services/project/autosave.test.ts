@@ -171,3 +171,29 @@ test('between whole copies the device keeps what changed, and reads both as one 
   expect(titleOf(JSON.parse(device.vault.get('file-1')?.json ?? '{}').composition)).toBe('three')
   expect(await held()).toBe('three') // whole again
 })
+
+test('on a slow disk the device copy never falls further behind than one write', async () => {
+  const clip = (label: string) => ({ ...snapshot(label).composition.clips[0], label }) as never
+  edit('0')
+  await page.session.flushSave(org)
+  const { currentEditorShell } = await import('../editorShell')
+  const vault = currentEditorShell()?.projectVault
+  const add = vault?.add
+  if (!vault || !add) throw new Error('no vault')
+  let writes = 0
+  vault.add = async (key, line) => {
+    writes++
+    await new Promise(resolve => setTimeout(resolve, 500))
+    return add(key, line)
+  }
+  let furthestMs = 0
+  for (let ms = 50; ms <= 4000; ms += 50) {
+    page.session.queueSave(org, () => snapshot(String(ms)), { clips: [clip(String(ms))] })
+    await vi.advanceTimersByTimeAsync(50)
+    const [held] = [...device.vault.values()]
+    const last = JSON.parse(held?.added?.trim().split('\n').at(-1) || '{}').change?.clips[0].label ?? 0
+    furthestMs = Math.max(furthestMs, ms - Number(last))
+  }
+  expect(furthestMs).toBeLessThanOrEqual(1000)
+  expect(writes).toBeLessThan(10)
+})

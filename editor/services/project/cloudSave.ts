@@ -5,7 +5,8 @@ import { VideoEditorApi } from '../videoEditorApi'
 import type { NewProject, ProjectSave } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import { conflictIn, type SaveConflict } from './conflicts'
-import { findLandedProject, forgetFirstSave, noteFirstSave } from './firstSaves'
+import { findLandedProject, forgetFirstSave, isDeletedDraft, noteFirstSave } from './firstSaves'
+import { withLock } from './pageLocks'
 import type { SavedDocument } from './savedDocument'
 
 export interface SavedProject {
@@ -75,6 +76,19 @@ interface FirstSave {
  * first. The caller ends this with `forgetFirstSave` when no draft is left that could be saved again.
  */
 export async function createProject(
+  orgId: string,
+  document: SavedDocument,
+  firstSave: FirstSave,
+): Promise<SaveOutcome> {
+  const { draftKey } = firstSave
+  // One that still waits for its answer may make the project any moment.
+  const outcome = await withLock(`tovu-create:${draftKey}`, () => createOnce(orgId, document, firstSave))
+  if (!('saved' in outcome) || !isDeletedDraft(draftKey)) return outcome
+  await VideoEditorApi.deleteProject(orgId, outcome.saved.fileId)
+  return { gone: true }
+}
+
+async function createOnce(
   orgId: string,
   document: SavedDocument,
   { draftKey, body, fallbackFolder }: FirstSave,

@@ -1,4 +1,5 @@
 import { nextTick, ref, shallowRef } from 'vue'
+import { inTime } from '../inTime'
 import type { SaveConflict } from './conflicts'
 import { claimLease, type EditLease, type LeaseClaim } from './editLease'
 import { takeDraft, type TakenDraft } from './drafts'
@@ -6,6 +7,8 @@ import type { MediaTransfers } from './mediaTransfers'
 import { OpenProject } from './openProject'
 import { ProjectSaver } from './projectSaver'
 import type { PageState } from './sessionState'
+
+const lastSaveMs = 4000
 
 interface ShowOptions {
   lease?: EditLease | null
@@ -37,7 +40,12 @@ export class CurrentProject {
    */
   async leave(): Promise<void> {
     await this.close()
-    await this.saver.flush()
+    await this.finishSaving()
+  }
+
+  /** Gives the last save a few seconds. Beyond them the device's copy has to do, for an answer may never come. */
+  async finishSaving(): Promise<void> {
+    await inTime(this.saver.flush(), lastSaveMs)
   }
 
   async close(): Promise<void> {
@@ -76,6 +84,12 @@ export class CurrentProject {
   /** No project is open, and none was. */
   clear(): void {
     this.take(new OpenProject({ phase: 'closed' }))
+  }
+
+  /** It was deleted. A closed project may still wait to be saved. */
+  drop(vaultKey: string): void {
+    const { isOpen, vaultKey: ownKey } = this.project.value
+    if (ownKey === vaultKey && !isOpen.value) this.clear()
   }
 
   showEditor(): void {

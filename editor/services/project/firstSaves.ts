@@ -27,6 +27,11 @@ export function forgetFirstSave(draftKey: string): void {
   stored.write(stored.read().filter(sent => sent.draftKey !== draftKey))
 }
 
+const deletedDrafts = new Set<string>()
+/** For good: a project that its first save still makes is deleted too. */
+export const noteDeletedDraft = (draftKey: string) => void deletedDrafts.add(draftKey)
+export const isDeletedDraft = (draftKey: string) => deletedDrafts.has(draftKey)
+
 /**
  * The project that an unanswered create of this draft made after all, null when there is none, or the error
  * text of a cloud that can't say.

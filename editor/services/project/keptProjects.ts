@@ -2,9 +2,9 @@ import type { UncleanProject } from '../../../bridge/durability'
 import { currentEditorShell } from '../editorShell'
 import { VideoEditorApi } from '../videoEditorApi'
 import { createProject } from './cloudSave'
-import { forgetFirstSave } from './firstSaves'
+import { forgetFirstSave, noteDeletedDraft } from './firstSaves'
 import { fileKey, isDraftKey, isMarkedFor, isOwnKey, projectOf } from './keptKeys'
-import { forgetVaultCopy, readVaultCopy } from './projectVault'
+import { forgetVaultCopy, lookAtVaultCopy, readVaultCopy } from './projectVault'
 import { documentOf } from './savedDocument'
 import { moveTakes } from './unfinishedTakes'
 
@@ -16,14 +16,37 @@ export async function keptProjects(which: 'all' | 'left open' = 'all'): Promise<
 }
 
 /** Projects that the cloud had and lost, because it had to begin anew. */
-export async function projectsLostByCloud(orgId: string): Promise<UncleanProject[]> {
+export const projectsLostByCloud = (orgId: string) => projectsAbsent(orgId, 'missing')
+
+/** Projects that were deleted while this device had edits of them that the cloud never got. */
+export async function projectsDeletedUnsaved(orgId: string): Promise<UncleanProject[]> {
+  const unsaved: UncleanProject[] = []
+  for (const project of await projectsAbsent(orgId, 'deleted'))
+    if (await hasUnsavedWork(project)) unsaved.push(project)
+  return unsaved
+}
+
+/** Copies in which nothing was found that the cloud never got. */
+const savedCopies = new Set<string>()
+
+async function hasUnsavedWork({ projectKey, savedAtMs }: UncleanProject): Promise<boolean> {
+  const version = `${projectKey} ${savedAtMs}`
+  if (savedCopies.has(version)) return false
+  const copy = await lookAtVaultCopy(projectKey)
+  const isUnsaved = copy !== null && copy.localHash !== copy.mark?.localHash
+  if (!isUnsaved) savedCopies.add(version)
+  return isUnsaved
+}
+
+async function projectsAbsent(orgId: string, how: 'missing' | 'deleted'): Promise<UncleanProject[]> {
   const projects = (await keptProjects()).filter(({ projectKey }) => !isDraftKey(projectKey))
   if (projects.length === 0) return []
   const asked = projects.map(({ projectKey, savedAtMs }) => {
     return { id: projectOf(projectKey), savedAtMs: Math.round(savedAtMs) }
   })
-  const { data } = await VideoEditorApi.missingProjects(orgId, asked)
-  return projects.filter(({ projectKey }) => data?.missing.includes(projectOf(projectKey)))
+  const { data } = await VideoEditorApi.absentProjects(orgId, asked)
+  const absent = new Set(data?.[how])
+  return projects.filter(({ projectKey }) => absent.has(projectOf(projectKey)))
 }
 
 /** Gives a kept project a new file in that folder of the cloud, or tells why it stays on this device alone. */
@@ -68,6 +91,14 @@ export async function becomeFile(key: string, fileId: string, newKey: string): P
   await forgetVaultCopy(key)
   moveTakes(key, newKey)
   forgetFirstSave(key)
+}
+
+/** It is on this device alone, so this is for good. Should it have reached the cloud a moment ago, it goes there too. */
+export async function deleteKeptProject(orgId: string, key: string): Promise<void> {
+  noteDeletedDraft(key)
+  await forgetVaultCopy(key)
+  const fileId = fileOfKept(key)
+  if (fileId) await VideoEditorApi.deleteProject(orgId, fileId)
 }
 
 /** For an account that is deleted. What names nobody may be somebody else's, and stays. */

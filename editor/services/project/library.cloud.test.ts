@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { freeCopyName, freeFolderName } from './library/itemNames'
 import type { LibraryEntry } from './library/libraryEntry'
-import { newDevice, openPage, snapshot } from './testing/device'
+import { newDevice, openPage, snapshot, titleOf, type Page } from './testing/device'
 import { startRealCloud, type RealCloud } from './testing/realCloud'
 
 async function start() {
@@ -95,6 +95,74 @@ test('a project that was worked on leads its folder before the cloud says so', a
   await library.refresh()
   expect(listings[0]).toEqual(['Trips', 'First', 'Third', 'Second'])
 })
+
+function editNew({ session }: Page, orgId: string, title: string): void {
+  session.openBlank({ projectName: title, width: 1920, height: 1080, fps: 30 })
+  session.queueSave(orgId, () => snapshot(title))
+}
+
+test('edits that a deleted project never got lead home, and it can go on as a new one', async () => {
+  const { cloud, device, page } = await start()
+  const { session } = page
+  editNew(page, cloud.orgId, 'Trip')
+  await session.flushSave(cloud.orgId)
+  const deleted = session.projectFileId.value ?? ''
+  await cloud.ask('DELETE', `/video-editor/video-projects/${deleted}`)
+  session.queueSave(cloud.orgId, () => snapshot('Last words'))
+  await session.vaultNow()
+  page.kill()
+
+  const next = await openPage(device, cloud.connection)
+  const library = next.useProjectLibrary()
+  const listed = async () => {
+    await library.refresh()
+    return library.entries.value.map(({ name, isDraft = false }) => ({ name, isDraft }))
+  }
+  expect(await listed()).toEqual([{ name: 'Trip', isDraft: true }])
+  expect(await next.session.openProject(cloud.orgId, deleted, 'Trip')).toBeNull()
+  expect(titleOf(next.session.restoredComposition.value)).toBe('Last words')
+  expect(next.session.saveRight.value.is).toBe('gone')
+  await next.session.keepAsNew()
+  await next.session.flushSave(cloud.orgId)
+  expect(await listed()).toEqual([{ name: 'Trip', isDraft: false }])
+})
+
+test('a project that was saved to the end stays deleted', async () => {
+  const { cloud, page, library, named, names } = await start()
+  editNew(page, cloud.orgId, 'Trip')
+  await page.session.flushSave(cloud.orgId)
+  page.session.queueSave(cloud.orgId, () => snapshot('Last words'))
+  page.session.close()
+  await library.refresh()
+  expect(await library.remove([named('Trip')])).toBeNull()
+  await page.session.flushSave(cloud.orgId)
+  await library.refresh()
+  expect(names()).toEqual([])
+})
+
+test.each(['before its save is sent', 'while its save is on the way'])(
+  'a project of this device alone that is deleted %s never comes back',
+  async when => {
+    const { cloud, device, page, library, named, names } = await start()
+    const { session } = page
+    editNew(page, cloud.orgId, 'Trip')
+    await session.vaultNow()
+    if (when.startsWith('while')) cloud.network.holds = /^POST .*video-projects$/
+    const saving = when.startsWith('while') && session.flushSave(cloud.orgId)
+    session.close()
+    if (saving) await vi.waitFor(() => expect(cloud.network.sent.at(-1)).toMatch(cloud.network.holds ?? ''))
+    await library.refresh()
+    const draft = named('Trip')
+    expect(draft.isDraft).toBe(true)
+    expect(await library.remove([draft])).toBeNull()
+    cloud.network.letGo()
+    cloud.network.holds = null
+    await saving
+    await session.flushSave(cloud.orgId)
+    await library.refresh()
+    expect([names(), [...device.vault.keys()]]).toEqual([[], []])
+  },
+)
 
 test('a root deleted elsewhere is looked for anew', async () => {
   const { cloud, library } = await start()

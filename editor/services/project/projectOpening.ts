@@ -12,7 +12,7 @@ import { claimLease, type EditLease } from './editLease'
 import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
 import { homeFolder } from './folderFallback'
-import { isDraftKey, projectOf } from './keptKeys'
+import { fileKey, isDraftKey, projectOf } from './keptKeys'
 import { OpenProject, untitled, type ReadOnlySide } from './openProject'
 import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './projectMedia'
 import { readVaultCopy } from './projectVault'
@@ -39,8 +39,9 @@ interface OpenReadOnlyRequest {
   composition?: EditorComposition | null
 }
 
-/** The status by which the cloud says that a project file is damaged. */
+/** The statuses by which the cloud says that a project file is damaged, or not there any more. */
 const unreadable = 422
+const deleted = 404
 
 interface ApplyOptions {
   lease?: EditLease | null
@@ -77,10 +78,9 @@ export class ProjectOpening {
 
   /** Shows the page's project again if it is still open. Else the cloud must have its last edits first. */
   private async isBack(): Promise<boolean> {
-    const { project, saver } = this.current
-    const isOpen = project.value.isOpen.value
+    const isOpen = this.current.project.value.isOpen.value
     if (isOpen) this.page.minimized.value = false
-    else await saver.flush()
+    else await this.current.finishSaving()
     return isOpen
   }
 
@@ -121,10 +121,20 @@ export class ProjectOpening {
     const lease = claim?.lease ?? null
     if (lease && this.current.lease?.fileId === fileId) this.current.takeLease(lease) // the older one ended with it
     const answer = await VideoEditorApi.openProject(orgId, fileId)
-    const isOffered =
-      answer.status === unreadable && (await this.offerDeviceCopy(orgId, fileId, projectName, token))
-    const error = isOffered ? null : await this.apply(orgId, answer, token, { lease })
+    const isOffered = answer.status === unreadable && (await this.offerDeviceCopy(fileId, projectName, token))
+    const isLeftHere = answer.status === deleted && (await this.keptCopy(fileId, token)) !== null
+    let error: string | null = null
+    if (isLeftHere) error = await this.openDeleted(orgId, fileId)
+    else if (!isOffered) error = await this.apply(orgId, answer, token, { lease })
     if (lease && this.current.lease !== lease) this.drop(lease)
+    return error
+  }
+
+  /** What this device has of a project that is deleted. A person decides whether it goes on as a new one. */
+  private async openDeleted(orgId: string, fileId: string): Promise<string | null> {
+    const error = await this.openKept(orgId, fileKey(fileId))
+    const { project, saver } = this.current
+    if (!error && project.value.fileId.value === fileId) saver.loseFile()
     return error
   }
 
@@ -297,17 +307,22 @@ export class ProjectOpening {
 
   /** The cloud can't read its copy. Answers whether this device has one to go on with. */
   private async offerDeviceCopy(
-    orgId: string,
     fileId: string,
     name: string | null | undefined,
     token: number,
   ): Promise<boolean> {
-    const copy = await readVaultCopy(new OpenProject({ orgId, fileId }).vaultKey)
-    if (!copy || this.progress.isSuperseded(token)) return false
+    const copy = await this.keptCopy(fileId, token)
+    if (!copy) return false
     this.progress.end(token)
     const { savedAtMs, projectName } = copy
     this.page.damagedInCloud.value = { fileId, name: name || projectName || untitled, savedAtMs }
     return true
+  }
+
+  /** Null also when another open took this one's place. */
+  private async keptCopy(fileId: string, token: number) {
+    const copy = await readVaultCopy(fileKey(fileId))
+    return this.progress.isSuperseded(token) ? null : copy
   }
 
   private begin(fileId: string, name?: string | null): number {

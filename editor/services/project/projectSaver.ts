@@ -15,11 +15,11 @@ import { takenOverBy, type SaveConflict } from './conflicts'
 import { fallbackFolder } from './folderFallback'
 import { becomeFile } from './keptProjects'
 import { type OpenProject, untitled } from './openProject'
-import type { ConfirmedMarks } from './projectVault'
+import { type ConfirmedMarks, forgetVaultCopy } from './projectVault'
 import { documentOf, type PayloadGetter, type SavedDocument } from './savedDocument'
 import type { CopyChoice, SaveRight, TakenOver } from './saveRight'
 import type { PageState } from './sessionState'
-import { forgetTakesNamedIn } from './unfinishedTakes'
+import { forgetTakesNamedIn, moveTakes } from './unfinishedTakes'
 import { VaultWriter } from './vaultWriter'
 
 const vaultDelayMs = 400
@@ -214,20 +214,25 @@ export class ProjectSaver {
   }
 
   /** Its file is not in the cloud any more. A person decides whether it begins anew. */
-  private loseFile(): void {
+  loseFile(): void {
     this.stop({ is: 'gone' }, 'This project was deleted')
   }
 
   /** The project becomes a draft, which the next save gives a new file. */
-  beginAnew(): void {
+  async beginAnew(): Promise<void> {
     const { project } = this
     if (this.right.is !== 'gone') return
+    const formerKey = project.vaultKey
     project.fileId.value = null
     project.basedOn.value = { contentHash: null, updatedAt: null }
     project.isRenamed.value = true
     this.confirmed = this.marksOf(null)
     this.isVaultBehind = true
     this.resume()
+    await this.vaultNow()
+    if (this.isVaultBehind) return
+    moveTakes(formerKey, project.vaultKey)
+    await forgetVaultCopy(formerKey)
   }
 
   private get right(): SaveRight {
@@ -326,12 +331,15 @@ export class ProjectSaver {
       if (this.retired) return
       const outcome = await this.send(orgId, document)
       if (this.retired) return
+      if ('saved' in outcome) return await this.accept(outcome.saved, document)
+      this.pending ??= payload // whatever becomes of the project, these edits are still to be saved
       if ('gone' in outcome) this.loseFile()
       else if ('conflict' in outcome) this.meet(outcome.conflict)
-      else if ('error' in outcome) this.fail(payload, outcome.error)
-      else await this.accept(outcome.saved, document)
+      else this.fail(outcome.error)
     } catch (failure) {
-      if (!this.retired) this.fail(payload, messageOf(failure, 'Could not save this project'))
+      if (this.retired) return
+      this.pending ??= payload
+      this.fail(messageOf(failure, 'Could not save this project'))
     }
   }
 
@@ -405,12 +413,11 @@ export class ProjectSaver {
     if (!this.retired) await this.options.onCreated(project)
   }
 
-  private fail(payload: PayloadGetter, error: string): void {
+  private fail(error: string): void {
     const { project } = this
     project.saveState.value = 'error'
     project.saveError.value = error
     project.serverBehindSince.value ??= Date.now()
-    this.pending ??= payload
     this.firstUnsavedAtMs ??= Date.now()
     cancel(this.retryTimer)
     this.retryTimer = setTimeout(() => void this.flush(), backoffDelay(this.failures))

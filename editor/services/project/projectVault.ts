@@ -28,6 +28,8 @@ interface HeldCopy {
   mark: ConfirmedMark | null
   /** The newest copy was damaged; this is the one before it. */
   isRevision: boolean
+  /** Part of it stands in the lines behind the vault's copy. */
+  isPatched: boolean
 }
 
 let running: Promise<unknown> | null = null
@@ -63,30 +65,47 @@ export async function writeVaultCopy(
   }
 }
 
-/** Writes a line behind the copy. Answers whether it is safe. */
-export async function addToVaultCopy(key: string, line: string): Promise<boolean> {
+/** Writes a line behind the copy, as it is when its turn comes. Answers whether it is safe. */
+export async function addToVaultCopy(key: string, line: () => string): Promise<boolean> {
   try {
-    return (await inTurn(async () => currentEditorShell()?.projectVault?.add(key, line))) ?? false
+    return (await inTurn(async () => currentEditorShell()?.projectVault?.add(key, line()))) ?? false
   } catch {
     return false
   }
 }
 
+/** For whoever goes on with it. */
 export async function readVaultCopy(key: string): Promise<HeldCopy | null> {
+  const held = await lookAtVaultCopy(key)
+  if (held?.isPatched) await makeWhole(key, held)
+  return held
+}
+
+/** Leaves it as it is, for another window may be editing the project. */
+export async function lookAtVaultCopy(key: string): Promise<HeldCopy | null> {
   try {
     await running // the copy may be on its way
     const vault = currentEditorShell()?.projectVault
     const copy = (await vault?.read(key)) ?? (await vault?.read(projectOf(key)))
-    return copy ? await heldCopyOf(key, copy) : null
+    return copy ? heldCopyOf(copy) : null
   } catch {
     return null
   }
 }
 
-async function heldCopyOf(
-  key: string,
-  { json, meta, added = '', isRevision = false }: VaultCopy,
-): Promise<HeldCopy> {
+/** Before anything replaces it: the vault's history keeps copies, not what was added to them. */
+async function makeWhole(key: string, { payload, projectName, localHash, mark }: HeldCopy): Promise<void> {
+  const sync = {
+    localHash,
+    confirmedLocalHash: mark?.localHash ?? null,
+    serverHash: mark?.serverHash ?? null,
+    serverUpdatedAt: mark?.serverUpdatedAt ?? null,
+  }
+  const vault = currentEditorShell()?.projectVault
+  await vault?.write(key, JSON.stringify(payload), projectName, sync).catch(() => false)
+}
+
+function heldCopyOf({ json, meta, added = '', isRevision = false }: VaultCopy): HeldCopy {
   const stored = JSON.parse(json) as SaveSnapshot & { copyId?: string }
   const additions = additionsTo(stored.copyId, added)
   const changes = additions.flatMap(({ change }) => change ?? [])
@@ -95,12 +114,6 @@ async function heldCopyOf(
   const localHash = compositionHash(composition)
   const savedAtMs = additions.at(-1)?.atMs ?? meta.savedAtMs
   const confirmed = additions.findLast(addition => addition.confirmed)?.confirmed ?? meta.sync
-  if (changes.length > 0) {
-    // Whole again before anything replaces it: the vault's history keeps copies, not what was added to them.
-    const { confirmedLocalHash = null, serverHash = null, serverUpdatedAt = null } = confirmed ?? {}
-    const sync = { localHash, confirmedLocalHash, serverHash, serverUpdatedAt }
-    await currentEditorShell()?.projectVault?.write(key, JSON.stringify(payload), meta.projectName, sync)
-  }
   const mark = confirmed?.confirmedLocalHash
     ? {
         localHash: confirmed.confirmedLocalHash,
@@ -109,7 +122,8 @@ async function heldCopyOf(
         savedAtMs,
       }
     : null
-  return { payload, projectName: meta.projectName, savedAtMs, localHash, mark, isRevision }
+  const isPatched = changes.length > 0
+  return { payload, projectName: meta.projectName, savedAtMs, localHash, mark, isRevision, isPatched }
 }
 
 /** The last line may be broken off, and after a crash the lines may belong to the copy before. */

@@ -271,6 +271,27 @@ test('a project that is left for another one is closed and saved first', async (
   expect(await cloud.ask('GET', `/video-editor/video-projects/${second}/lease`)).toEqual({ holder: null })
 })
 
+test('a save that gets no answer holds nobody up, and makes one project when it does', async () => {
+  const { cloud, page } = await start()
+  const { session } = page
+  newProject(page, 'First')
+  cloud.network.holds = /^POST .*video-projects$/
+  session.queueSave(cloud.orgId, () => snapshot('one'))
+  const draftKey = session.vaultKey()
+  await session.leave()
+  newProject(page, 'Second')
+  expect(session.projectName.value).toBe('Second')
+
+  expect(await session.openProject(cloud.orgId, draftKey, 'First')).toBeNull()
+  expect(titleOf(session.restoredComposition.value)).toBe('one')
+  cloud.network.holds = null
+  const saving = save(page, cloud.orgId, 'two')
+  cloud.network.letGo()
+  await saving
+  expect(await projectFiles(cloud)).toHaveLength(1)
+  expect(titleOf((await cloudCopy(cloud, session.projectFileId.value)).composition)).toBe('two')
+})
+
 test('without a connection a project stays with the device that took it, and can be reclaimed later', async () => {
   const { cloud, page } = await start()
   newProject(page)
@@ -363,16 +384,15 @@ test('a project that was deleted elsewhere is not tried for ever, and can go on 
   await save(page, cloud.orgId, 'two')
   expect(session.saveRight.value.is).toBe('gone')
   const sent = cloud.network.sent.length
-  await save(page, cloud.orgId, 'three')
+  await session.flushSave(cloud.orgId)
   expect(cloud.network.sent).toHaveLength(sent)
-  expect(titleOf((await session.readVaultCopy())?.payload.composition)).toBe('three')
 
-  session.keepAsNew()
+  await session.keepAsNew()
   await session.flushSave(cloud.orgId)
   const fileId = session.projectFileId.value
   expect(fileId).not.toBe(deleted)
-  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('three')
-  expect(device.vault.has(fileId ?? '')).toBe(true)
+  expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('two')
+  expect([...device.vault.keys()]).toEqual([fileId])
 })
 
 test('an answer that a save from here overtook changes neither the name nor the project', async () => {

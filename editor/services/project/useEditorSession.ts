@@ -8,6 +8,7 @@ import { compositionHash } from './compositionHash'
 import { takenOverBy } from './conflicts'
 import { CurrentProject } from './currentProject'
 import { leaseHolder } from './editLease'
+import { deleteKeptProject } from './keptProjects'
 import { releaseUploadedStash } from './journal/stash'
 import { MediaOpening, probeSource, type OpenBlankRequest } from './mediaOpening'
 import { MediaTransfers } from './mediaTransfers'
@@ -128,8 +129,18 @@ function openOperations(
     resolveProjectMedia: projects.resolveProjectMedia.bind(projects),
     probeSource,
     cancelOpen: () => progress.cancel(),
-    /** Closes the open project, and waits until it is saved or can't be. */
-    leave: () => current.leave(),
+    /**
+     * Closes the open project, and gives its last save a few seconds. The name of a project that is to open in its
+     * place shows meanwhile; false when that was cancelled.
+     */
+    async leave(next?: string): Promise<boolean> {
+      const token = next === undefined ? null : progress.begin('Saving the last project…', next)
+      await current.leave()
+      if (token === null) return true
+      const isWanted = !progress.isSuperseded(token)
+      progress.end(token)
+      return isWanted
+    },
     /** The host saves first, and lets go of the lease after. */
     close: () => void current.close(),
     /** Whether the open project may go on for who is signed in, in that workspace. */
@@ -177,6 +188,13 @@ function saveOperations(current: CurrentProject) {
     /** They are saved with the project. */
     chooseExport: (settings: ExportSettings) => void (current.project.value.exportSettings.value = settings),
     vaultNow: () => current.saver.vaultNow(),
+    /** Waits a little until the project that was closed last is saved. */
+    finishSaving: () => current.finishSaving(),
+    /** A project that only this device has is deleted for good. */
+    async deleteKept(orgId: string, vaultKey: string): Promise<void> {
+      current.drop(vaultKey)
+      await deleteKeptProject(orgId, vaultKey)
+    },
     hasUnsyncedWork: () => current.saver.hasUnsyncedWork(),
     /** Keeps the vault's copy from being replaced while it is examined. Answers what ends that. */
     holdSaving: () => current.saver.hold(),

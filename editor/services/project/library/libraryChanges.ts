@@ -4,7 +4,7 @@ import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { VideoEditorApi } from '../../videoEditorApi'
 import { projectExtensionOf } from '../projectFiles'
-import { forgetVaultCopy } from '../projectVault'
+import type { EditorSession } from '../useEditorSession'
 import { copyFolder, copyProject } from './copyItems'
 import { downloadProject } from './downloadProject'
 import { freeCopyName, freeFolderName } from './itemNames'
@@ -19,6 +19,8 @@ export class LibraryChanges {
   constructor(
     private readonly state: LibraryState,
     private readonly folders: LibraryFolders,
+    /** What is copied or deleted is a project as it was left. */
+    private readonly session: Pick<EditorSession, 'finishSaving' | 'deleteKept'>,
   ) {}
 
   async createFolder(wanted: string): Promise<Failure> {
@@ -53,8 +55,9 @@ export class LibraryChanges {
     if (!orgId || entries.length === 0) return null
     return this.change([], async () => {
       this.state.selection.value = new Set()
-      for (const { id, isDraft } of entries) if (isDraft) await forgetVaultCopy(id)
       const inCloud = entries.filter(isInCloud)
+      for (const { id } of entries.filter(({ isDraft }) => isDraft)) await this.session.deleteKept(orgId, id)
+      if (inCloud.length > 0) await this.session.finishSaving()
       const loose = inCloud
         .filter(entry => entry.kind === 'project' && !entry.bundleId)
         .map(entry => entry.id)
@@ -106,7 +109,10 @@ export class LibraryChanges {
   async download(entry: LibraryEntry): Promise<Failure> {
     const orgId = currentOrgId()
     if (!orgId || entry.kind !== 'project') return null
-    return this.whileBusy(() => downloadProject(orgId, entry))
+    return this.whileBusy(async () => {
+      await this.session.finishSaving()
+      return downloadProject(orgId, entry)
+    })
   }
 
   private async pasteCopies(
@@ -115,6 +121,7 @@ export class LibraryChanges {
     entries: LibraryEntry[],
     wanted: string,
   ): Promise<Failure> {
+    await this.session.finishSaving()
     const taken = { folder: this.namesOf('folder'), project: this.namesOf('project') }
     for (const entry of entries) {
       const chosen = entries.length === 1 ? wanted.trim() : ''

@@ -11,7 +11,7 @@ export interface LibraryEntry {
   id: string
   name: string
   updatedAt: number
-  /** The cloud doesn't have this project yet; `id` is its key on this device. */
+  /** The cloud doesn't have this project, or not any more; `id` is its key on this device. */
   isDraft?: true
   /** For a project that lies in a folder of its own, with its media. */
   bundleId?: string
@@ -43,7 +43,7 @@ export function listingOf(folders: OrgFolder[], files: OrgFile[]): LibraryEntry[
   ]
 }
 
-/** A project that this device keeps and the cloud has never had. */
+/** A project that only this device has. */
 export function draftEntry({ projectKey, projectName, savedAtMs }: UncleanProject): LibraryEntry {
   return {
     kind: 'project',

@@ -5,6 +5,7 @@ import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { isProjectFile } from '../../fileKinds'
 import { LibraryCache } from './libraryCache'
 import { keptDrafts } from '../drafts'
+import { projectsDeletedUnsaved } from '../keptProjects'
 import { draftEntry, libraryItemKey, listingOf, type FolderCrumb, type LibraryEntry } from './libraryEntry'
 import { currentOrgId, type LibraryState } from './libraryState'
 
@@ -138,7 +139,8 @@ export class LibraryFolders {
   }
 
   private async findDrafts(orgId: string, number: number): Promise<void> {
-    const drafts = (await keptDrafts(orgId)).map(draftEntry)
+    const kept = await Promise.all([keptDrafts(orgId), projectsDeletedUnsaved(orgId)])
+    const drafts = kept.flat().map(draftEntry)
     if (number !== this.listing || drafts.length + this.drafts.length === 0) return
     this.drafts = drafts
     this.show(this.listed)

@@ -21,8 +21,8 @@ export type ProjectLibrary = ReturnType<typeof createLibrary>
 function createLibrary() {
   const state = createLibraryState()
   const folders = new LibraryFolders(state)
-  const changes = new LibraryChanges(state, folders)
   const session = useEditorSession()
+  const changes = new LibraryChanges(state, folders, session)
   const dropped = new DroppedFiles(state, folders, session)
   effectScope(true).run(() => noteWork(folders, session))
   registerFolders(
