@@ -4,7 +4,7 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { makeFootage, servePage } from './editor/preview/testing/browserCommands.js'
 import * as renderCommands from './editor/render/testing/renderCommand.js'
-import { findBrowser } from './platform/findBrowser.js'
+import { testBrowser } from './platform/testing/testBrowser.js'
 
 const browserTests = '**/*.browser.test.ts'
 const skipped = ['node_modules', 'dist', browserTests]
@@ -14,6 +14,11 @@ const skipped = ['node_modules', 'dist', browserTests]
  * broken fails twice; the report names what needed its second chance.
  */
 const playedLive = 1
+
+/** Newer versions of Node have a storage and a navigator of their own, which would hide those of the page. */
+const pageGlobals = ['--no-experimental-webstorage', '--no-experimental-global-navigator'].filter(flag =>
+  process.allowedNodeEnvironmentFlags.has(flag),
+)
 
 export default defineConfig({
   plugins: [vue(), vuetify()],
@@ -31,6 +36,7 @@ export default defineConfig({
           include: ['{editor,page}/**/*.test.ts'],
           exclude: skipped,
           environment: 'happy-dom',
+          execArgv: pageGlobals,
           server: { deps: { inline: ['vuetify'] } },
         },
       },
@@ -58,7 +64,7 @@ export default defineConfig({
             screenshotFailures: false,
             provider: playwright({
               launchOptions: {
-                executablePath: findBrowser() ?? undefined,
+                executablePath: testBrowser(),
                 args: ['--autoplay-policy=no-user-gesture-required'], // as the application starts it
               },
             }),

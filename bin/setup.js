@@ -14,7 +14,7 @@ const stamp = join(root, 'node_modules', '.tovu-packages')
  */
 export function setUp({ forTests = false } = {}) {
   const isNew = installPackages()
-  const needed = forTests ? [...programs, ...niceToHave, ...forTesting].filter(canBeHad) : programs
+  const needed = forTests ? [...programs, ...[...niceToHave, ...forTesting].filter(packageOf)] : programs
   installPrograms(isNew && !forTests ? [...needed, ...niceToHave] : needed, needed)
 }
 
@@ -34,29 +34,33 @@ function installPackages() {
 /** Names the locked versions, the Node they were built for, and what else a new machine is looked through for. */
 function packagesWanted() {
   const lock = readFileSync(join(root, 'package-lock.json'))
-  const extras = niceToHave.map(program => program.apt).join()
+  const extras = niceToHave.map(program => program['apt-get']).join()
   return createHash('sha256').update(lock).update(process.version).update(extras).digest('hex')
 }
 
-/** What the application calls on, with the package that brings it on each system. */
-const programs = [
+/** What the application calls on, with the package that brings it: `linux` where its packagers agree. */
+export const programs = [
   {
     what: 'a browser',
     found: findBrowser,
-    apt: 'chromium',
+    linux: 'chromium',
+    get 'apt-get'() {
+      return ['chromium', 'chromium-browser'].find(aptKnows) // Ubuntu has only the second, which brings a snap
+    },
     brew: '--cask google-chrome',
     winget: 'Google.Chrome',
   },
   {
     what: 'FFmpeg',
     found: () => findOnPath(['ffmpeg']),
-    apt: 'ffmpeg',
+    linux: 'ffmpeg',
+    dnf: 'ffmpeg-free',
     brew: 'ffmpeg',
     winget: 'Gyan.FFmpeg',
   },
 ]
 if (process.platform === 'linux') {
-  programs.push({ what: 'the file dialogs', found: () => findOnPath(['zenity']), apt: 'zenity' })
+  programs.push({ what: 'the file dialogs', found: () => findOnPath(['zenity']), linux: 'zenity' })
 }
 
 /** Without these the application works, and its screens say what is missing. */
@@ -64,14 +68,16 @@ const niceToHave = [
   {
     what: 'speech recognition for captions',
     found: () => findOnPath(['pocketsphinx_batch']),
-    apt: 'pocketsphinx',
+    'apt-get': 'pocketsphinx',
     brew: 'cmu-pocketsphinx',
   },
   {
     what: 'photos of iPhones',
     // macOS reads them itself, as does the FFmpeg that Windows gets.
     found: () => process.platform !== 'linux' || findOnPath(['heif-convert', 'heif-dec']),
-    apt: 'libheif-examples',
+    'apt-get': 'libheif-examples',
+    dnf: 'libheif-tools',
+    pacman: 'libheif',
   },
 ]
 
@@ -79,12 +85,26 @@ const forTesting = [
   {
     what: 'recorded speech',
     found: () => existsSync('/usr/share/pocketsphinx/test/data/librivox'),
-    apt: 'pocketsphinx-testdata',
+    'apt-get': 'pocketsphinx-testdata',
   },
 ]
 
-const packager = { linux: 'apt', darwin: 'brew', win32: 'winget' }[process.platform] ?? 'apt'
-const canBeHad = program => Boolean(program[packager])
+const linuxPackagers = { 'apt-get': 'install', dnf: 'install', zypper: 'install', pacman: '-S' }
+
+/** Undefined on a Linux that we don't know. */
+function packagerHere() {
+  if (process.platform === 'darwin') return 'brew'
+  if (process.platform === 'win32') return 'winget'
+  return Object.keys(linuxPackagers).find(name => findOnPath([name]))
+}
+
+/** The package that brings a program here, if there is one. */
+function packageOf(program) {
+  const packager = packagerHere()
+  return program[packager] ?? (packager in linuxPackagers ? program.linux : undefined)
+}
+
+const aptKnows = name => spawnSync('apt-cache', ['madison', name]).stdout?.length > 0
 
 /** Ends the process when something that is needed can't be installed from here. */
 function installPrograms(wanted, needed) {
@@ -95,13 +115,13 @@ function installPrograms(wanted, needed) {
     console.log(`Installing ${missing.map(program => program.what).join(', ')}…`)
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
     const apt = args =>
-      spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'], env })
+      spawnSync('apt-get', ['-qq', ...args], { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], env })
     apt(['update'])
-    for (const program of missing) apt(['install', '-y', program.apt]) // one that can't be had stops no other
+    for (const program of missing) apt(['install', '-y', packageOf(program)]) // one that can't be had stops no other
   }
   const stillMissing = missing.filter(program => !program.found())
   for (const program of stillMissing) {
-    if (!needed.includes(program) && canBeHad(program))
+    if (!needed.includes(program) && packageOf(program))
       console.log(`To have ${program.what}: ${installCommand([program])}`)
   }
   const lacking = stillMissing.filter(program => needed.includes(program))
@@ -109,13 +129,17 @@ function installPrograms(wanted, needed) {
   const names = lacking.map(program => program.what).join(', ')
   // A terminal that is open already doesn't learn where winget puts programs.
   const again = process.platform === 'win32' ? 'start again in a new terminal' : 'start again'
-  stop(`Tovu-Mallo needs ${names}. Install with:\n\n  ${installCommand(lacking)}\n\nand ${again}.`)
+  const command = installCommand(lacking)
+  const how = command ? `Install with:\n\n  ${command}\n\nand` : 'Install what is missing, then'
+  stop(`Tovu-Mallo needs ${names}. ${how} ${again}.`)
 }
 
-function installCommand(missing) {
-  const packages = missing.map(program => program[packager])
-  if (packager === 'apt') return `sudo apt-get install ${packages.join(' ')}`
-  return packages.map(name => `${packager} install ${name}`).join(' && ')
+/** Undefined when we don't know how packages are installed here. */
+export function installCommand(missing) {
+  const packager = packagerHere()
+  const packages = missing.map(packageOf)
+  if (packager in linuxPackagers) return `sudo ${packager} ${linuxPackagers[packager]} ${packages.join(' ')}`
+  return packager && packages.map(name => `${packager} install ${name}`).join(' && ')
 }
 
 function stop(message) {

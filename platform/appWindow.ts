@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { PageEnd } from './bridge'
 import { hostScript, type ShellMessage } from './hostScript'
+import { lastingPath } from './lentFiles'
 import { appOrigin, reachName, sendName } from './names'
 import type { PageSession } from './pageSession'
 import type { Connection } from './protocol'
@@ -209,7 +210,7 @@ export class PageWindow implements PageEnd {
         files.map(async ({ value }) => {
           // A Blob made by the page is no file on disk.
           const info = session.send<{ path: string }>('DOM.getFileInfo', { objectId: value?.objectId })
-          return (await info.catch(() => ({ path: '' }))).path
+          return lastingPath((await info.catch(() => ({ path: '' }))).path)
         }),
       )
     } finally {

@@ -1,9 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { finished } from 'node:stream/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { findBrowser } from './findBrowser'
 import { connect, type Connection } from './protocol'
+import { overPipes, snapFolder } from './snap'
 
 export interface LaunchOptions {
   profile: string
@@ -16,6 +19,8 @@ export interface LaunchOptions {
 }
 
 export interface Browser extends Connection {
+  /** Settles when the browser answers. Fails with its reason when it ended instead. */
+  readonly started: Promise<void>
   /** Settles when the process has ended: true when of its own accord. */
   readonly exited: Promise<boolean>
   /** Asks the running browser for one more window without tabs. */
@@ -60,14 +65,19 @@ export function launch(options: LaunchOptions): Browser {
   if (!program) {
     throw new Error('Chromium, Chrome or Edge was not found. Install one, or set TOVU_BROWSER to its path.')
   }
-  prepareProfile(options.profile)
-  const common = [`--user-data-dir=${options.profile}`, ...quietStart]
+  const snap = snapFolder(program)
+  const isShared = !snap || options.profile.startsWith(snap + sep)
+  const profile = isShared ? options.profile : join(snap, options.profile)
+  prepareProfile(profile)
+  const common = [`--user-data-dir=${profile}`, ...quietStart]
   if (process.getuid?.() === 0) common.push('--no-sandbox') // the sandbox refuses to run as root
 
   const rules = options.hosts.map(host => `MAP ${host}:80 127.0.0.1:${options.port}`).join(', ')
+  const [command, ...before] = snap ? ['bash', '-c', overPipes, program] : [program]
   const child = spawn(
-    program,
+    command,
     [
+      ...before,
       ...common,
       ...alwaysAwake,
       '--remote-debugging-pipe',
@@ -76,13 +86,27 @@ export function launch(options: LaunchOptions): Browser {
       ...(options.debugPort ? ['--remote-debugging-port=0'] : []),
       ...(options.flags ?? []),
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
   )
   const exited = exitOf(child)
-  const connection = connect(child.stdio[4] as Readable, child.stdio[3] as Writable)
+  const commands = child.stdio[3] as Writable
+  void exited.then(() => commands.destroy())
+  const connection = connect(child.stdio[4] as Readable, commands)
+  const lastWords = lastWordsOf(child.stderr as Readable)
+  const started = connection.send('Browser.getVersion').then(
+    () => {},
+    async () => {
+      const reason = (await exited) ? '' : await lastWords()
+      throw new Error(
+        `The browser ended at once. ${reason || 'Its profile may be in use, or there is no display.'}`,
+      )
+    },
+  )
+  started.catch(() => {}) // for whoever waits for it
 
   return {
     ...connection,
+    started,
     exited,
     spawnWindow(url) {
       spawn(program, [...common, `--app=${url}`], { stdio: 'ignore' }).on('error', () => {})
@@ -101,6 +125,20 @@ function exitOf(child: ChildProcess): Promise<boolean> {
     child.on('exit', code => resolve(code === 0))
     child.on('error', () => resolve(false))
   })
+}
+
+/** The end of what a program writes about its troubles, without the places in its code. */
+function lastWordsOf(errors: Readable): () => Promise<string> {
+  let text = ''
+  errors.setEncoding('utf8').on('data', (more: string) => (text = (text + more).slice(-4000)))
+  return async () => {
+    await Promise.race([finished(errors).catch(() => {}), wait(1000)]) // its helpers may hold on to it
+    const lines = text.split('\n').filter(line => line.trim() && !line.includes('/zygote/')) // it outlives the browser
+    return lines
+      .slice(-2)
+      .map(line => line.replace(/^\[[^\]]*\] /, ''))
+      .join('\n')
+  }
 }
 
 function prepareProfile(profile: string): void {

@@ -25,6 +25,17 @@ test('several files are picked, in the folder and of the types asked for', async
   expect(args).toContain('--file-filter=All files | *')
 })
 
+test.each([
+  ['3.44.0', true],
+  ['4.0.1', false],
+])('zenity %s is told to ask before it replaces a file: %s', async (version, isTold) => {
+  dialog = fakeProgram('zenity', version)
+  await saveAs({ suggestedPath: 'film.mp4', types })
+  const args = await dialog.calls()
+  expect(args).toEqual(expect.arrayContaining(['--save', '--filename=film.mp4']))
+  expect(args.includes('--confirm-overwrite')).toBe(isTold)
+})
+
 test('cancelling picks nothing; a dialog that cannot be shown is a failure', async () => {
   dialog = fakeProgram('zenity', '', 1)
   expect(await pickFiles({ title: 'Add media' })).toEqual([])

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileType } from './types'
 
@@ -72,7 +73,7 @@ interface Question {
 /** What the dialog program printed; null when the user cancelled. */
 async function ask(question: Question, over?: AbortSignal): Promise<string | null> {
   const tried: string[] = []
-  for (const [program, args] of dialogPrograms(question)) {
+  for (const [program, args] of await dialogPrograms(question)) {
     const { missing, cancelled, output, problem } = await run(program, args, question, over)
     if (missing) tried.push(program)
     else if (problem) throw new Error(`The dialog could not be shown: ${problem}`)
@@ -105,12 +106,12 @@ function run(program: string, args: string[], question: Question, signal?: Abort
   })
 }
 
-function dialogPrograms(question: Question): [program: string, args: string[]][] {
+async function dialogPrograms(question: Question): Promise<[program: string, args: string[]][]> {
   if (process.platform === 'darwin')
     return [['osascript', ['-l', 'JavaScript', '-e', macScript, json(question)]]]
   if (process.platform === 'win32') return [['powershell', ['-NoProfile', '-STA', '-Command', windowsScript]]]
   return [
-    ['zenity', zenityArgs(question)],
+    ['zenity', await zenityArgs(question)],
     ['kdialog', kdialogArgs(question)],
     ...(question.kind === 'error'
       ? [['xmessage', ['-center', question.text ?? '']] as [string, string[]]]
@@ -131,7 +132,8 @@ function patterns({ extensions }: FileType): string {
   return extensions.map(extension => `*.${[...extension].map(eitherCase).join('')}`).join(' ')
 }
 
-function zenityArgs({ kind, title, path, text, yes, no, types }: Question): string[] {
+async function zenityArgs(question: Question): Promise<string[]> {
+  const { kind, title, path, text, yes, no, types } = question
   if (kind === 'error') return ['--error', '--no-markup', `--title=${title}`, `--text=${text}`]
   if (kind === 'choice') {
     const labels = [`--ok-label=${yes}`, `--cancel-label=${no}`]
@@ -141,9 +143,15 @@ function zenityArgs({ kind, title, path, text, yes, no, types }: Question): stri
     '--file-selection',
     `--title=${title}`,
     ...(path ? [`--filename=${path}`] : []),
-    ...(kind === 'save' ? ['--save', '--confirm-overwrite'] : ['--multiple', '--separator=\n']),
+    ...(kind === 'save' ? await zenitySaves(question) : ['--multiple', '--separator=\n']),
     ...types.map(type => `--file-filter=${type.label} | ${patterns(type)}`),
   ]
+}
+
+/** From its version 4 on, zenity asks before it replaces a file, and means to refuse being told so. */
+async function zenitySaves(question: Question): Promise<string[]> {
+  const { output } = await run('zenity', ['--version'], question)
+  return parseInt(output) >= 4 ? ['--save'] : ['--save', '--confirm-overwrite']
 }
 
 function kdialogArgs({ kind, title, path, text, yes, no, types }: Question): string[] {
@@ -152,7 +160,7 @@ function kdialogArgs({ kind, title, path, text, yes, no, types }: Question): str
     return ['--title', title, '--yesno', text ?? '', '--yes-label', yes ?? '', '--no-label', no ?? '']
   }
   const filter = types.map(type => `${type.label} (${patterns(type)})`).join('\n')
-  const where = [path ?? '.', ...(filter ? [filter] : [])]
+  const where = [path ?? homedir(), ...(filter ? [filter] : [])]
   return kind === 'save'
     ? ['--title', title, '--getsavefilename', ...where]
     : ['--title', title, '--multiple', '--separate-output', '--getopenfilename', ...where]

@@ -1,22 +1,23 @@
 import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, isAbsolute, join } from 'node:path'
+import { snapBehind } from './snap.js'
 
 /**
- * Finds the first of some programs on PATH. Plain JavaScript, since set-up runs it before any package is there.
+ * Finds the first of some programs on PATH, never in the folder that we happen to be in. Plain JavaScript, since set-up
+ * runs it before any package is there.
  *
  * @param {string[]} names
  * @returns {string | null}
  */
 export function findOnPath(names) {
+  return everyOnPath(names)[0] ?? null
+}
+
+/** @param {string[]} names */
+function everyOnPath(names) {
   const ending = process.platform === 'win32' ? '.exe' : ''
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(folder => folder !== '')
-  for (const folder of folders) {
-    for (const name of names) {
-      const path = join(folder, name + ending)
-      if (isExecutable(path)) return path
-    }
-  }
-  return null
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(folder => isAbsolute(folder))
+  return folders.flatMap(folder => names.map(name => join(folder, name + ending))).filter(isExecutable)
 }
 
 /** @param {string} path */
@@ -39,14 +40,17 @@ const browserNames = [
 ]
 
 /**
- * The Chromium, Chrome or Edge of this machine: the setting first, then PATH, then the usual places.
+ * The Chromium, Chrome or Edge of this machine: the setting first, then PATH, then the usual places. A snap comes last,
+ * since it sees little of the disk.
  *
  * @returns {string | null}
  */
 export function findBrowser() {
   const setting = process.env.TOVU_BROWSER
   if (setting && isExecutable(setting)) return setting
-  return findOnPath(browserNames) ?? usualPlaces().find(isExecutable) ?? null
+  const found = everyOnPath(browserNames)
+  const unconfined = found.find(path => !snapBehind(path)) ?? usualPlaces().find(isExecutable)
+  return unconfined ?? found.map(snapBehind).find(path => path && isExecutable(path)) ?? null
 }
 
 function usualPlaces() {

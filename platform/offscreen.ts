@@ -57,7 +57,7 @@ export async function startOffscreen({ profile, port }: OffscreenOptions): Promi
   let ended = false
   void browser.exited.then(() => (ended = true))
   browser.on<{ sessionId: string }>('Target.detachedFromTarget', gone => browser.forget(gone.sessionId))
-  await browser.send('Browser.getVersion')
+  await browser.started
 
   return {
     get ended() {

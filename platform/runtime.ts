@@ -81,11 +81,12 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
     await Promise.race([
       Promise.all([opened.start(), allowed()]),
       browser.exited.then(() => {
-        throw new Error('The browser ended at once. Its profile may be in use, or there is no display.')
+        throw new Error('The browser ended before it had a window')
       }),
     ])
   } catch (error) {
     await browser.quit()
+    await browser.started // knows better why there is none
     throw error
   }
 

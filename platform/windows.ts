@@ -33,6 +33,8 @@ const returnEveryMs = 3000
 const firstAnswerMs = 300
 const longestAnswerMs = 3000
 const arrivalLimitMs = 30_000
+/** A busy computer may need minutes to start a browser; one that dies instead is noticed at once. */
+const firstArrivalLimitMs = 10 * 60_000
 /** A page that crashes again so soon after being loaded anew is given up. */
 const crashPauseMs = 10_000
 
@@ -80,7 +82,7 @@ export class Windows {
     })
     browser.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => this.remove(targetId))
     browser.on<{ targetId: string }>('Target.targetCrashed', ({ targetId }) => this.revive(targetId))
-    const arrival = this.expect(`${appOrigin}/`)
+    const arrival = this.expect(`${appOrigin}/`, firstArrivalLimitMs)
     await Promise.all([
       browser.send('Target.setDiscoverTargets', { discover: true, filter: pagesOnly }),
       browser.send('Target.setAutoAttach', {
@@ -93,13 +95,13 @@ export class Windows {
     await arrival
   }
 
-  private expect(url: string): Promise<PageWindow> {
+  private expect(url: string, limitMs = arrivalLimitMs): Promise<PageWindow> {
     const arrival = { ...deferred<PageWindow>(), url }
     this.expected = arrival
     const timer = setTimeout(() => {
       if (this.expected === arrival) this.expected = null
       arrival.reject(new Error('The browser opened no window'))
-    }, arrivalLimitMs)
+    }, limitMs)
     arrival.promise.catch(() => {}).finally(() => clearTimeout(timer)) // its asker may have given up before
     return arrival.promise
   }
