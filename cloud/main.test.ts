@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process'
 import { on, once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
+import { type AddressInfo, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'vite'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 
@@ -18,24 +20,30 @@ beforeAll(async () => {
   })
 })
 
-/** Starts the program as the launcher does and waits for its two lines. */
+/** Starts the program as the launcher does, which listens for it and hands the connections over. */
 async function launch(folder: string) {
+  const listener = createServer({ pauseOnConnect: true }).listen(0, '127.0.0.1')
+  await once(listener, 'listening')
+  const port = String((listener.address() as AddressInfo).port)
   const program = spawn(process.execPath, [join(outDir, 'main.js')], {
     stdio: ['pipe', 'pipe', 'ignore', 'ipc'],
-    env: { ...process.env, TOVU_CLOUD_DATA: join(folder, 'data'), TOVU_CLOUD_PORT: '0' },
+    env: { ...process.env, TOVU_CLOUD_DATA: join(folder, 'data'), TOVU_CLOUD_PORT: port },
   })
-  onTestFinished(() => void program.kill('SIGKILL'))
+  onTestFinished(() => {
+    program.kill('SIGKILL')
+    listener.close()
+  })
   if (!program.stdout) throw new Error('no output')
-  const lines = on(createInterface(program.stdout), 'line')
-  const [address, baseUrl] = [await lines.next(), await lines.next()].map(
-    ({ value: [line] }) => /^cloud (?:at|ready) (http:\/\/localhost:\d+\/api\/v1)$/.exec(line)?.[1],
-  )
-  expect(address).toBe(baseUrl)
-  const ask = async (question: string) => {
-    program.send({ id: 'q', question })
-    return (await once(program, 'message'))[0].answer
+  const [line] = await once(createInterface(program.stdout), 'line')
+  const baseUrl = `http://localhost:${port}/api/v1`
+  expect(line).toBe(`cloud ready ${baseUrl}`)
+  listener.on('connection', connection => program.send({ id: 'c', question: 'serve' }, connection))
+  const ask = async (question: string, handle?: Server) => {
+    const messages = on(program, 'message')
+    program.send({ id: question, question }, handle)
+    for await (const [{ id, answer }] of messages) if (id === question) return answer
   }
-  return { program, baseUrl, ask }
+  return { program, baseUrl, ask, listener }
 }
 
 test('the launcher gets the owner’s session at every start; the process ends with its launcher', async () => {
@@ -57,7 +65,15 @@ test('the launcher gets the owner’s session at every start; the process ends w
   // A signal to all processes of a terminal or a session leaves it to its launcher when to end.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) second.program.kill(signal)
   expect(await second.ask('owner')).toMatchObject({ hasPassword: false })
+
+  // The browser outlives a crash of the launcher by a moment, in which nobody else must hear its requests.
+  const { port } = second.listener.address() as AddressInfo
+  await second.ask('serve', second.listener)
+  second.listener.close()
   second.program.disconnect()
   second.program.kill('SIGTERM')
+  await sleep(500)
+  const [refusal] = await once(createServer().listen(port, '127.0.0.1'), 'error')
+  expect(refusal.code).toBe('EADDRINUSE')
   expect((await once(second.program, 'exit'))[0]).toBe(0)
 })

@@ -1,17 +1,15 @@
+import { Server, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { apiBaseAt, holdPort } from './port'
+import { startCloud } from './server'
 
 const preferredPort = 3333
 const { env, stdin } = process
-
-// The launcher goes on with the address while the rest is loaded.
-const port = await holdPort(Number(env.TOVU_CLOUD_PORT ?? preferredPort))
-console.log(`cloud at ${apiBaseAt(port.port)}`)
-const { startCloud } = await import('./server')
+const hasLauncher = process.connected
 
 const cloud = await startCloud({
   dataFolder: env.TOVU_CLOUD_DATA ?? 'tovu-cloud',
-  port,
+  port: Number(env.TOVU_CLOUD_PORT ?? preferredPort),
+  isListenedFor: hasLauncher,
   quotaGb: env.TOVU_CLOUD_QUOTA_GB ? Number(env.TOVU_CLOUD_QUOTA_GB) : undefined,
   ffmpeg: env.TOVU_FFMPEG,
   listeningThread: join(import.meta.dirname, 'listeningThread.js'),
@@ -24,6 +22,8 @@ const cloud = await startCloud({
 const longestEndMs = 4000
 /** After a crash of the launcher nobody waits, and the next start asks for what was being made. */
 const longestEndAloneMs = 12_000
+/** After such a crash the browser ends too, but not at once, and until then nobody else may take the port. */
+const browserEndMs = 2000
 let isEnding = false
 
 function end(): void {
@@ -32,7 +32,10 @@ function end(): void {
   // An upload that hangs must not keep us alive.
   setTimeout(() => process.connected && process.exit(1), longestEndMs).unref()
   setTimeout(() => process.exit(1), longestEndAloneMs).unref()
-  void cloud.close().then(() => process.exit(0))
+  void cloud.close().then(() => {
+    const isLauncherGone = hasLauncher && !process.connected
+    setTimeout(() => process.exit(0), isLauncherGone ? browserEndMs : 0)
+  })
 }
 
 // These reach the launcher too, which first lets the editor save and then closes our input.
@@ -47,17 +50,23 @@ process.once('disconnect', () => isAskedToEnd && end())
 stdin.once('end', end).once('error', end).resume()
 
 /** Only the launcher has this channel, so what it carries never passes the network. Both sides may ask. */
-const questions = { owner: cloud.owner, signInOwner: cloud.signInOwner }
+const questions = { owner: cloud.owner, signInOwner: cloud.signInOwner, serve }
 const awaited = new Map<string, (answer: string | null) => void>()
 interface Message {
   id: string
   question?: keyof typeof questions
   answer?: string | null
 }
-process.on('message', ({ id, question, answer }: Message) => {
-  if (question) process.send?.({ id, answer: questions[question]() })
+process.on('message', ({ id, question, answer }: Message, handle?: Socket | Server) => {
+  if (question) process.send?.({ id, answer: questions[question](handle) ?? null })
   else awaited.get(id)?.(answer ?? null)
 })
+
+/** The launcher shares its port, and hands over the connections that reached it there. */
+function serve(handle?: Socket | Server): void {
+  if (handle instanceof Server) handle.on('connection', cloud.serve)
+  else if (handle) cloud.serve(handle)
+}
 
 function localFile(grantId: string): Promise<string | null> {
   const id = crypto.randomUUID()

@@ -2,6 +2,7 @@ import cors from '@fastify/cors'
 import multipart from '@fastify/multipart'
 import fastify from 'fastify'
 import { chmodSync, mkdirSync } from 'node:fs'
+import type { AddressInfo, Socket } from 'node:net'
 import { join } from 'node:path'
 import { forAccounts, forMembers } from './access'
 import { accountRoutes } from './accounts/account'
@@ -24,14 +25,13 @@ import { Ffmpeg } from './media/ffmpeg'
 import { musicRoutes } from './media/musicRoutes'
 import { noticeOf } from './notice'
 import { openDatabase } from './openDatabase'
+import { watchConnections } from './openConnections'
 import { Outbox } from './outbox'
-import { apiBaseAt, apiPath, holdPort, type HeldPort } from './port'
 import { projectRoutes } from './projects/projectRoutes'
 import { mayHear, realtimeRoutes } from './realtime'
 import { answerError, Refusal } from './refusal'
 import { randomToken, Signer } from './secrets'
 import type { App } from './shapes'
-import { watchSilentConnections } from './silentConnections'
 import { captionRoutes } from './speech/captionRoutes'
 import { cleanUpRoutes } from './speech/cleanUpRoutes'
 import { voiceRoutes } from './speech/voices/voiceRoutes'
@@ -42,8 +42,10 @@ import { compileOnFirstUse } from './validateLater'
 export interface CloudOptions {
   /** Everything is kept here; made when missing. */
   dataFolder: string
-  /** 0 takes any free port; another number is taken when it is free. One that is held already is taken over. */
-  port: number | HeldPort
+  /** Where it is reached; 0 takes any free port. */
+  port: number
+  /** Whoever started this cloud listens there and hands each connection to `serve`. */
+  isListenedFor?: boolean
   /** Allowance of each new workspace in GiB, default 100. */
   quotaGb?: number
   /** FFmpeg to run; default the one on the PATH. */
@@ -63,9 +65,12 @@ interface RunningCloud {
   /** For the launcher alone: who owns this machine, and their sign-in while no password is set. */
   owner(): MachineOwner
   signInOwner(): ReturnType<typeof signInOwner>
+  /** Takes a connection that was accepted elsewhere. */
+  serve(connection: Socket): void
   close(): Promise<void>
 }
 
+const apiPath = '/api/v1'
 const pageOrigin = 'http://app.localhost'
 const readableHeaders = [
   'ETag',
@@ -80,11 +85,9 @@ const readableHeaders = [
 export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const cloud = openCloud(options)
   const app = await buildServer(cloud)
-  const endSilentConnections = watchSilentConnections(app.server)
-  const { port, release } = typeof options.port === 'number' ? await holdPort(options.port) : options.port
-  release()
-  await app.listen({ port, host: 'localhost' })
-  cloud.baseUrl = apiBaseAt(port)
+  const endConnections = watchConnections(app.server)
+  const port = await (options.isListenedFor ? beListenedFor : listen)(app, options.port)
+  cloud.baseUrl = `http://localhost:${port}${apiPath}`
   const stopTidying = keepTidy(cloud)
   const endCopies = keepCopies(cloud, databaseIn(options.dataFolder))
   const close = async () => {
@@ -92,7 +95,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     stopTidying()
     cloud.channels.close()
     const closed = app.close()
-    endSilentConnections()
+    await endConnections()
     await closed
     await endOfWork()
     await endCopies()
@@ -102,8 +105,24 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     baseUrl: cloud.baseUrl,
     owner: () => machineOwner(cloud),
     signInOwner: () => signInOwner(cloud),
+    serve(connection) {
+      if (cloud.isClosing) connection.destroy()
+      else app.server.emit('connection', connection.setNoDelay())
+    },
     close,
   }
+}
+
+async function listen(app: App, port: number): Promise<number> {
+  await app.listen({ port, host: 'localhost' })
+  return (app.server.address() as AddressInfo).port
+}
+
+/** Node ends idle and stalled connections only where it was told that the server listens. */
+async function beListenedFor(app: App, port: number): Promise<number> {
+  await app.ready()
+  app.server.emit('listening')
+  return port
 }
 
 const databaseIn = (dataFolder: string) => join(dataFolder, 'cloud.db')

@@ -1,13 +1,15 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process'
+import type { Server, Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { LocalOwner, OwnerSignIn } from '../bridge/localOwner'
 import { deferred } from '../platform/deferred'
+import { listenOnLoopback } from './loopbackPort'
 
 export interface LocalCloud {
-  /** The API's base address, known before anyone answers there. */
+  /** The API's base address, ours for as long as we run. Until the cloud answers, whoever calls there waits. */
   apiBase: string
   /** Gives that address once the cloud answers; fails when it could not start. */
   ready: Promise<string>
@@ -17,6 +19,7 @@ export interface LocalCloud {
   stop(): Promise<void>
 }
 
+const preferredPort = 3333
 const restartAfterMs = 500
 const longestRestartMs = 60_000
 const steadyRunMs = 30_000
@@ -25,24 +28,25 @@ const answerWithinMs = 20_000
 const longestEndMs = 5000
 
 /**
- * Starts the cloud of this machine as a process of its own. It ends when its input closes, so it never
- * outlives us, however we end. One that dies is started again at the same address, which the windows keep using.
+ * Starts the cloud of this machine as a process of its own. It ends when its input closes, so it never outlives us,
+ * however we end, and one that dies is started again. Its port stays with us, or another user of this computer could
+ * take it meanwhile and would be told the session of whoever works here.
  */
 export async function startLocalCloud(
   program: string,
   dataDir: string,
   localFile: (grantId: string) => string | null = () => null,
 ): Promise<LocalCloud> {
-  const env = { ...process.env, TOVU_CLOUD_DATA: join(dataDir, 'cloud') }
-  let running = run(program, env, localFile)
+  const wantedPort = Number(process.env.TOVU_CLOUD_PORT ?? preferredPort)
+  const { port, listeners } = await listenOnLoopback(wantedPort)
+  const env = { ...process.env, TOVU_CLOUD_DATA: join(dataDir, 'cloud'), TOVU_CLOUD_PORT: String(port) }
+  let running = start()
+  for (const listener of listeners) listener.on('connection', handOver)
   const { ready } = running
-  const apiBase = await running.address
-
-  const again = { ...env, TOVU_CLOUD_PORT: new URL(apiBase).port }
   const stopping = new AbortController()
   const kept = ready.then(keepRunning, () => {})
   return {
-    apiBase,
+    apiBase: `http://localhost:${port}/api/v1`,
     ready,
     owner: () => ask<LocalOwner>('owner'),
     signInOwner: () => ask<OwnerSignIn>('signInOwner'),
@@ -53,12 +57,28 @@ export async function startLocalCloud(
       const force = setTimeout(() => child.kill('SIGKILL'), longestEndMs)
       await kept
       clearTimeout(force)
+      for (const listener of listeners) listener.close()
     },
   }
 
-  async function ask<Answer>(question: string): Promise<Answer | null> {
-    for (const until = Date.now() + answerWithinMs; Date.now() < until; await sleep(100)) {
-      const answer = await running.ask(question).catch(() => undefined)
+  /** The cloud listens too: when we crash, the port must not be free before the browser has ended. */
+  function start() {
+    const cloud = run(program, env, localFile)
+    for (const listener of listeners) cloud.ask('serve', listener).catch(() => {})
+    return cloud
+  }
+
+  /** What reaches us in its place is handed over whole, so that nothing passes through us. */
+  async function handOver(connection: Socket): Promise<void> {
+    connection.on('error', () => {}).setTimeout(answerWithinMs, () => connection.destroy())
+    await ask('serve', connection)
+    connection.destroy() // only our hold on it, once the cloud has its own
+  }
+
+  async function ask<Answer>(question: string, connection?: Socket): Promise<Answer | null> {
+    const until = Date.now() + answerWithinMs
+    for (; Date.now() < until && !stopping.signal.aborted; await sleep(100)) {
+      const answer = await running.ask(question, connection).catch(() => undefined)
       if (answer !== undefined) return answer as Answer | null
     }
     return null
@@ -75,9 +95,16 @@ export async function startLocalCloud(
       console.error('The local cloud ended by itself and is started again.')
       await sleep(waitMs, undefined, { signal: stopping.signal }).catch(() => {})
       if (stopping.signal.aborted) return
-      running = run(program, again, localFile)
+      running = start()
     }
   }
+}
+
+interface Message {
+  id: string
+  question?: string
+  about?: string
+  answer?: unknown
 }
 
 function run(program: string, env: NodeJS.ProcessEnv, localFile: (grantId: string) => string | null) {
@@ -89,39 +116,35 @@ function run(program: string, env: NodeJS.ProcessEnv, localFile: (grantId: strin
     null
   >
   child.stdin.on('error', () => {}) // it died before we closed its input
-  // It listens to footage that lies only on this device.
-  child.on('message', ({ id, question, about }: { id: string; question?: string; about?: string }) => {
+  const awaited = new Map<string, (answer?: unknown) => void>()
+  child.on('message', ({ id, question, about, answer }: Message) => {
+    // It listens to footage that lies only on this device.
     if (question === 'localFile') child.send({ id, answer: localFile(about ?? '') }, () => {})
+    else awaited.get(id)?.(answer)
   })
   const ended = new Promise<void>(done => {
     child.once('exit', () => done())
     child.once('error', () => done())
   })
-  const address = deferred<string>()
+  void ended.then(() => awaited.forEach(settle => settle()))
   const ready = deferred<string>()
-  const fail = (error: Error) => [address, ready].forEach(({ reject }) => reject(error))
-  child.once('error', fail)
-  child.once('exit', code => fail(new Error(`The local cloud did not start (exit code ${code}).`)))
-  for (const { promise } of [address, ready]) promise.catch(() => {}) // nobody may be waiting
+  ready.promise.catch(() => {}) // nobody may be waiting
+  child.once('error', ready.reject)
+  child.once('exit', code => ready.reject(new Error(`The local cloud did not start (exit code ${code}).`)))
   createInterface(child.stdout).on('line', line => {
-    const [, word, apiBase] = /^cloud (at|ready) (\S+)$/.exec(line) ?? []
-    if (!apiBase) return console.log(line)
-    address.resolve(apiBase)
-    if (word === 'ready') ready.resolve(apiBase)
+    const [, apiBase] = /^cloud ready (\S+)$/.exec(line) ?? []
+    if (apiBase) ready.resolve(apiBase)
+    else console.log(line)
   })
   /** Answers nothing when the process ends first. */
-  async function ask(question: string): Promise<unknown> {
+  async function ask(question: string, handle?: Socket | Server): Promise<unknown> {
     await ready.promise
+    if (child.exitCode !== null || child.signalCode !== null) return undefined // what is sent now may stay in a queue
     const id = crypto.randomUUID()
-    return new Promise(resolve => {
-      child.on('message', function hear(message: { id: string; answer: unknown }) {
-        if (message.id !== id) return
-        child.off('message', hear)
-        resolve(message.answer)
-      })
-      void ended.then(() => resolve(undefined))
-      child.send({ id, question }, error => error && resolve(undefined))
-    })
+    return new Promise<unknown>(resolve => {
+      awaited.set(id, resolve)
+      child.send({ id, question }, handle, { keepOpen: true }, error => error && resolve(undefined))
+    }).finally(() => awaited.delete(id))
   }
-  return { child, address: address.promise, ready: ready.promise, ended, ask }
+  return { child, ready: ready.promise, ended, ask }
 }
