@@ -72,7 +72,10 @@ const toVideoColours = 'scale=out_color_matrix=bt709:out_range=tv'
 function spreadColours(width: number, height: number): string {
   const spreading = [
     'scale=iw/8:ih/8:flags=area,format=gbrap16',
-    'gblur=sigma=1:planes=15,unpremultiply=inplace=1',
+    'gblur=sigma=1:planes=15',
+    // Mixed with black as they are, the colours are weighed by their transparency. FFmpeg 8.1 would do that once more,
+    // unless a filter that weighs none of their planes tells it so.
+    'premultiply=inplace=1:planes=0,unpremultiply=inplace=1',
     `scale=${width}:${height}:flags=bilinear,format=gbrp`,
   ]
   return [

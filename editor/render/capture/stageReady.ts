@@ -5,7 +5,9 @@ export function stageReady(stage: HTMLElement, atMs?: number): boolean {
   const { frameMs } = stage.dataset
   if (atMs !== undefined && frameMs !== undefined && Number(frameMs) !== Math.round(atMs)) return false
   const photos = [...stage.querySelectorAll('img')]
-  if (!photos.every(photo => photo.complete || photo.offsetParent === null || isHidden(photo))) return false
+  // Before a photo comes a blurred one, or none.
+  const isLoaded = (photo: HTMLImageElement) => photo.complete && photo.ariaBusy !== 'true'
+  if (!photos.every(photo => isLoaded(photo) || photo.offsetParent === null || isHidden(photo))) return false
   return [...stage.querySelectorAll('video')].every(video => {
     const isIdle = !video.currentSrc || video.networkState === video.NETWORK_NO_SOURCE
     if (isIdle || video.offsetParent === null || isHidden(video)) return true

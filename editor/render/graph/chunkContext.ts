@@ -45,9 +45,18 @@ export function clipTime(grid: FrameGrid, clip: EditorClip, first: number, time 
 
 export const layerTime = ({ grid }: PlanContext, { clip, first }: Layer) => clipTime(grid, clip, first)
 
+/**
+ * Numbers the frames of a stream from 0. FFmpeg 7 forgets the frame rate wherever times are set, so it is named again;
+ * as every frame has its number by then, that neither drops nor adds one.
+ */
+export function numbered({ grid }: Pick<PlanContext, 'grid'>): string {
+  const fps = num(grid.fps)
+  return `settb=1/${fps},setpts=N,fps=${fps}`
+}
+
 /** Makes one frame last for many. */
-export function repeated({ grid }: Pick<PlanContext, 'grid'>, frames: number): string {
-  return `loop=loop=-1:size=1,settb=1/${num(grid.fps)},setpts=N,trim=end_frame=${num(frames)}`
+export function repeated(context: Pick<PlanContext, 'grid'>, frames: number): string {
+  return `loop=loop=-1:size=1,${numbered(context)},trim=end_frame=${num(frames)}`
 }
 
 /** A plain colour. */
@@ -62,15 +71,15 @@ export function openMask(context: ChunkContext, w: number, h: number, frames: nu
 }
 
 /** The frames of a layer from its nth on, as a stream that starts anew. */
-export const fromFrame = (first: number, end: number) =>
-  `trim=start_frame=${num(first)}:end_frame=${num(end)},setpts=PTS-STARTPTS`
+export const fromFrame = (context: Pick<PlanContext, 'grid'>, first: number, end: number) =>
+  `trim=start_frame=${num(first)}:end_frame=${num(end)},${numbered(context)}`
 
 /**
  * Streams one after the other. Their frames are numbered anew: the filter would take a stream of one frame for one
  * without length, and let the next begin at the same time.
  */
-export function inARow({ graph, grid }: ChunkContext, streams: readonly string[]): string {
+export function inARow(context: ChunkContext, streams: readonly string[]): string {
   const [only = ''] = streams
   if (streams.length === 1) return only
-  return graph.chain(streams, [`concat=n=${num(streams.length)}`, `settb=1/${num(grid.fps)}`, 'setpts=N'])
+  return context.graph.chain(streams, [`concat=n=${num(streams.length)}`, numbered(context)])
 }

@@ -4,7 +4,7 @@ import type { EditorClip } from '../../model/types'
 import type { FrameSpan } from '../plan/boundaries'
 import type { PlanLayers } from '../plan/layers'
 import type { MainSegment } from '../plan/mainSegments'
-import { fromFrame, inARow, type ChunkContext, type PlanContext } from './chunkContext'
+import { fromFrame, inARow, numbered, type ChunkContext, type PlanContext } from './chunkContext'
 import { TO_RGB, TO_YUV } from './colourSpace'
 import { FilterGraph } from './filterGraph'
 import { joined, type Joiner, type JoinPart } from './joins'
@@ -39,7 +39,7 @@ export function buildChunkGraph(
   }
   for (const clip of layers.others) if (!layers.behind.has(clip)) picture = placeLayer(context, picture, clip)
   picture = placeTexts(context, picture, layers.texts)
-  const exact = ['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${num(frames)}`, 'setpts=PTS-STARTPTS']
+  const exact = ['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${num(frames)}`, numbered(context)]
   const out = graph.chain(picture, ['format=yuv420p', ...exact], '[vout]')
 
   return {
@@ -76,7 +76,8 @@ function pictureJoiner(context: ChunkContext): Joiner {
   return {
     concat,
     cross(left, right, at, { length, overlap, transition = 'fade' }) {
-      const part = (stream: string, from: number, to: number) => graph.chain(stream, [fromFrame(from, to)])
+      const part = (stream: string, from: number, to: number) =>
+        graph.chain(stream, [fromFrame(context, from, to)])
       const [before, leaving] = graph.split(left)
       const [coming, after] = graph.split(right)
       const sides = {

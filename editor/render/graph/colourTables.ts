@@ -8,8 +8,9 @@ import {
 } from '../../model/look/grade'
 import { lerp, num, times } from '../../model/numbers'
 import type { ColorGrade } from '../../model/types'
+import type { PhotoProfile } from '../plan/planOptions'
 import type { LutList } from '../plan/planParts'
-import { TO_RGB, TO_YUV } from './colourSpace'
+import { EXACT, TO_RGB, TO_YUV } from './colourSpace'
 
 function cubeText(rows: readonly (readonly number[])[]): string {
   return [`LUT_1D_SIZE ${rows.length}`, ...rows.map(row => row.map(value => num(value, 6)).join(' '))].join(
@@ -102,5 +103,18 @@ export function ordinaryRange(luts: LutList, hdr: 'pq' | 'hlg'): string[] {
     mixer(BT2020_TO_BT709),
     `lutrgb=r=${stored}:g=${stored}:b=${stored}`,
     TO_YUV,
+  ]
+}
+
+/** Shows a photo in the colours that its profile means, as browsers do. */
+export function profiledColours(luts: LutList, { light, matrix }: PhotoProfile): string[] {
+  const level = 'val/maxval'
+  const stored = `'maxval*if(lte(${level},0.0031308),12.92*${level},1.055*pow(${level},1/2.4)-0.055)'`
+  return [
+    `format=yuva444p,scale=in_color_matrix=bt709:in_range=tv:${EXACT},format=gbrap16`,
+    lookUp(luts, cubeText(light.map(value => [value, value, value]))),
+    mixer([...matrix.flatMap(row => [...row, 0]), 0, 0, 0, 1]),
+    `lutrgb=r=${stored}:g=${stored}:b=${stored}`,
+    `scale=out_color_matrix=bt709:out_range=tv:${EXACT}`,
   ]
 }

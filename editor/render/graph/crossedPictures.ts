@@ -1,4 +1,5 @@
 import { openMask, plain, type ChunkContext } from './chunkContext'
+import { MERGED_UNWEIGHED, TO_RGBA, TO_YUV, WEIGHED } from './colourSpace'
 import { ALPHA_OF_MATTE, MATTE_OF_ALPHA, opaqueMatte } from './mattes'
 import { greyLevels } from './levels'
 import { CUT, isWashed, transitionPicture, washExpr } from './transitions'
@@ -55,16 +56,16 @@ export function crossedPictures(context: ChunkContext, name: string, crossing: C
   }
 
   // The less there is of a picture, the less its colours count.
+  const reweighed = (stream: string, alpha: string, weighing: string) =>
+    graph.chain([stream, alpha], ['alphamerge', TO_RGBA, weighing, 'format=gbrp', TO_YUV])
   const weighed = ({ stream, alpha }: Picture) => {
     if (!alpha) return { stream, matte: matteOf({ stream, alpha }) }
     const [weight, copy] = graph.split(alpha)
-    const premultiplied = ['alphamerge', 'premultiply=inplace=1', 'format=yuv420p']
-    return { stream: graph.chain([stream, weight], premultiplied), matte: matteOf({ stream, alpha: copy }) }
+    return { stream: reweighed(stream, weight, WEIGHED), matte: matteOf({ stream, alpha: copy }) }
   }
   const [a, b] = [weighed(from), weighed(to)]
   const [weight, alpha] = graph.split(graph.chain(cross(name, [a.matte, b.matte]), [ALPHA_OF_MATTE]))
-  const unweighed = ['alphamerge', 'unpremultiply=inplace=1', 'format=yuv420p']
-  return { stream: graph.chain([cross(name, [a.stream, b.stream]), weight], unweighed), alpha }
+  return { stream: reweighed(cross(name, [a.stream, b.stream]), weight, MERGED_UNWEIGHED), alpha }
 }
 
 /** The other picture is seen through an upper one that is not opaque. */

@@ -17,10 +17,10 @@ export function duringSpan(
 
   let rest = layer.stream
   const take = (start: number, end: number) => {
-    if (end === layer.frames) return graph.chain(rest, [fromFrame(start, end)])
+    if (end === layer.frames) return graph.chain(rest, [fromFrame(context, start, end)])
     const [part, others] = graph.split(rest)
     rest = others
-    return graph.chain(part, [fromFrame(start, end)])
+    return graph.chain(part, [fromFrame(context, start, end)])
   }
   const before = from > 0 ? [take(0, from)] : []
   const part = take(from, to)

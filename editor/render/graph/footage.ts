@@ -4,7 +4,8 @@ import { keyframeExpr } from '../../model/motion/keyframeExpr'
 import type { EditorClip } from '../../model/types'
 import type { SourceFacts } from '../plan/planOptions'
 import { sourceEndMs, sourceMsAt, speedSteps, type ClipStretch } from '../sourceTime'
-import { ordinaryRange } from './colourTables'
+import { EXACT } from './colourSpace'
+import { ordinaryRange, profiledColours } from './colourTables'
 import { inARow, repeated, type ChunkContext } from './chunkContext'
 
 /** Enough to hold the frame before a cut, even of a slow screen recording. */
@@ -23,14 +24,11 @@ export const hasAlpha = (context: Pick<ChunkContext, 'options'>, clip: EditorCli
 const isAlphaFilm = ({ options }: Pick<ChunkContext, 'options'>, { id, alphaVideo }: EditorClip): boolean =>
   alphaVideo === true || options.sourceDims?.[id]?.alpha === true
 
-/** Otherwise colours lose up to two levels on their way into another matrix. */
-const EXACT = ':flags=bicubic+accurate_rnd+full_chroma_int'
-
+/** Films that don't tell their matrix have that of the output. The range is always told, and often is not that of video. */
 function matrixOptions(facts: SourceFacts | undefined, isImage: boolean): string {
-  const output = `:out_color_matrix=bt709:out_range=tv${EXACT}`
-  if (isImage) return output
-  if (facts?.hdr) return `:in_color_matrix=bt2020${EXACT}`
-  return facts?.matrix ? `:in_color_matrix=${facts.matrix}${output}` : ''
+  if (facts?.hdr) return `:in_color_matrix=bt2020:${EXACT}`
+  const input = isImage ? '' : `:in_color_matrix=${facts?.matrix ?? 'bt709'}`
+  return `${input}:out_color_matrix=bt709:out_range=tv:${EXACT}`
 }
 
 /** Gives a picture a size, in the colours of the output. */
@@ -60,7 +58,8 @@ export function footage(
   const finish = ['setsar=1', `format=${format}`]
   const facts = context.options.sourceDims?.[clip.id]
   if (isImageMime(clip.mimeType) && !facts?.animated) {
-    return graph.chain(graph.still(source), [...fit, ...finish, repeated(context, frames)])
+    const colours = facts?.profile ? profiledColours(context.luts, facts.profile) : []
+    return graph.chain(graph.still(source), [...fit, ...colours, ...finish, repeated(context, frames)])
   }
   const { fps } = context.grid
   const hdr = facts?.hdr

@@ -3,7 +3,7 @@ import { fxStrength } from '../../model/fx/span'
 import { num } from '../../model/numbers'
 import type { FxSpan } from '../../model/types'
 import { clipTime, plain, type ChunkContext, type Layer } from './chunkContext'
-import { FROM_RGBA, TO_RGB, TO_RGBA, TO_YUV } from './colourSpace'
+import { FROM_RGBA, MERGED_UNWEIGHED, TO_RGB, TO_RGBA, TO_YUV, WEIGHED } from './colourSpace'
 
 interface GlitchReach {
   /** Height of the strips that jump. */
@@ -22,7 +22,6 @@ function displaced(
   layer: Layer,
   clock: string,
   { bandPx, shiftPx, splitPx }: GlitchReach,
-  format: 'gbrp' | 'gbrap',
 ): string {
   const { graph } = context
   const { w, h, frames } = layer
@@ -31,19 +30,18 @@ function displaced(
   const split = `(${splitPx})`
   const plane = (name: string, shift: string) => `${name}='clip(128+${shift},0,255)'`
   const planes = [plane('r', `${jump}+${split}`), plane('g', jump), plane('b', `${jump}-${split}`)]
-  if (format === 'gbrap') planes.push(plane('a', jump))
   const map = graph.chain(
     [],
     [
       plain(context, 'gray', 16, bands, frames),
-      `format=${format}`,
+      'format=gbrp',
       `geq=${planes.join(':')}`,
       `scale=${num(w)}:${num(Math.ceil(bands * bandPx))}:flags=neighbor`,
       `crop=${num(w)}:${num(h)}:0:0:exact=1`,
-      `format=${format}`,
+      'format=gbrp',
     ],
   )
-  const level = graph.chain([], [plain(context, '0x808080@0.502', w, h, frames), `format=${format}`])
+  const level = graph.chain([], [plain(context, 'gray', w, h, frames), 'format=gbrp'])
   return graph.chain([layer.stream, map, level], ['displace=edge=smear'])
 }
 
@@ -68,7 +66,7 @@ export function glitchFootage(context: ChunkContext, layer: Layer, span: FxSpan)
     splitPx: `${num(0.006 * w, 2)}*${level}`,
   }
   const rgb = { ...layer, stream: graph.chain(layer.stream, [TO_RGB]) }
-  return { ...layer, stream: graph.chain(displaced(context, rgb, clock, reach, 'gbrp'), [TO_YUV]) }
+  return { ...layer, stream: graph.chain(displaced(context, rgb, clock, reach), [TO_YUV]) }
 }
 
 /** The same for a picture with transparency, whose strips are coarser and jump further. */
@@ -83,14 +81,14 @@ export function glitchPicture(context: ChunkContext, layer: Layer, span: FxSpan)
   }
   // Colours are weighed by their transparency, so that each takes its own outline along.
   const [picture, copy] = graph.split(graph.chain(layer.stream, [TO_RGBA]))
-  const color = graph.chain(picture, ['premultiply=inplace=1'])
+  const color = graph.chain(picture, [WEIGHED, 'format=gbrp'])
   const alpha = graph.chain(copy, ['alphaextract', 'format=gbrp'])
   const merged = graph.chain(
     [
-      displaced(context, { ...layer, stream: color }, clock, reach, 'gbrap'),
-      strongest(context, displaced(context, { ...layer, stream: alpha }, clock, reach, 'gbrp')),
+      displaced(context, { ...layer, stream: color }, clock, reach),
+      strongest(context, displaced(context, { ...layer, stream: alpha }, clock, reach)),
     ],
-    ['alphamerge', 'unpremultiply=inplace=1', FROM_RGBA],
+    ['alphamerge', MERGED_UNWEIGHED, FROM_RGBA],
   )
   return { ...layer, stream: merged }
 }

@@ -101,6 +101,6 @@ function crossed(
   const picture = (clip: EditorClip) => ownPicture(context, clip, { first, frames }, box, fit)
   const crossing = { from: picture(from), to: picture(to), frames, ...box }
   const { stream, alpha } = crossedPictures(context, XFADE_NAMES[window.type] ?? 'fade', crossing)
-  const wanted = [fromFrame(shown.first - first, shown.first - first + shown.frames)]
+  const wanted = [fromFrame(context, shown.first - first, shown.first - first + shown.frames)]
   return { stream: graph.chain(stream, wanted), alpha: alpha && graph.chain(alpha, wanted) }
 }

@@ -37,7 +37,7 @@ export function eachLook(
   if (only && looks.length === 1) return { ...layer, stream: change(layer, only.clipMs) }
   const copies = graph.copies(layer.stream, looks.length)
   const parts = looks.map(({ from, to, clipMs }, i) => {
-    const stream = graph.chain(copies[i] ?? '', [fromFrame(from, to)])
+    const stream = graph.chain(copies[i] ?? '', [fromFrame(context, from, to)])
     return change({ ...layer, stream, first: layer.first + from, frames: to - from }, clipMs)
   })
   return { ...layer, stream: inARow(context, parts) }

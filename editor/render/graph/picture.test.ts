@@ -125,6 +125,50 @@ test('colours stay as they are until something changes them', async () => {
   ])
 })
 
+test('films with full levels keep their shadows and highlights, graded to the last column', async () => {
+  const levels = [24, 64, 200, 240]
+  const films = levels.map(level =>
+    madeFootage(`full-${level}.mp4`, [
+      ...['-f', 'lavfi', '-i', `color=gray:s=320x180:r=30:d=1,format=gray,geq=lum=${level}`],
+      ...[
+        '-vf',
+        'scale=in_range=pc:out_range=pc,format=yuvj420p',
+        '-color_range',
+        'pc',
+        '-c:v',
+        'libx264',
+        '-qp',
+        '0',
+      ],
+    ]),
+  )
+  const saturation = {
+    exposure: 0,
+    contrast: 0,
+    saturation: 0.3,
+    temperature: 0,
+    tint: 0,
+    highlights: 0,
+    shadows: 0,
+  }
+  // Neither width is one that every conversion takes in whole steps.
+  const clips = films.flatMap((srcUrl, i) => [
+    { id: `M${i}`, startMs: 200 * i, durationMs: 200, srcUrl, ...(i % 2 && { color: saturation }) },
+    {
+      id: `V${i}`,
+      startMs: 200 * i,
+      durationMs: 200,
+      srcUrl,
+      color: saturation,
+      transform: { xPct: 31.875, yPct: 50, scale: 0.6375 },
+    },
+  ])
+  const frames = await renderedFrames(planOf(sampleComposition(clips), { excludeAudio: true }))
+  const shown = levels.map((_, i) => [0.9, 0.3, 0.62].map(x => frames[6 * i + 3]?.rgbAt(x, 0.5)[1] ?? 0))
+  const near = (level: number) => expect.closeTo(level, -0.7)
+  expect(shown).toEqual(levels.map(level => [near(level), near(level), near(level)]))
+})
+
 test('films of high dynamic range come out as bright as ordinary ones', async () => {
   // Skin, white paper and the sun, as such films store 60, 203 and 1000 nits.
   const grey = (level: number) =>

@@ -11,7 +11,7 @@ import { clamp, num } from '../../model/numbers'
 import type { FxSpan } from '../../model/types'
 import type { OverlayPatch } from '../overlayPatch'
 import { clipTime, layerTime, plain, repeated, type ChunkContext, type Layer } from './chunkContext'
-import { FROM_RGBA, TO_RGB, TO_RGBA, TO_YUV } from './colourSpace'
+import { FROM_RGBA, TO_RGB, TO_RGBA, TO_YUV, UNWEIGHED, WEIGHED } from './colourSpace'
 import { duringSpan } from './duringSpan'
 import { glitchPicture } from './glitch'
 import { greyLevels, pictureLevels } from './levels'
@@ -77,10 +77,10 @@ function blurAway(context: ChunkContext, layer: Layer, span: FxSpan): Layer {
   const gone = `(1-${rampLevelExpr(span, clipTime(context.grid, layer.clip, layer.first, 'T'))})`
   const sigma = num(Math.max(2, 0.06 * layer.h) * fxStrength(span), 2)
   // Colours are weighed by their transparency, else the black of empty pixels would creep into the letters.
-  const [sharp, copy] = graph.split(graph.chain(layer.stream, [TO_RGBA, 'premultiply=inplace=1']))
+  const [sharp, copy] = graph.split(graph.chain(layer.stream, [TO_RGBA, WEIGHED]))
   const mix = `blend=all_expr='A+(B-A)*${gone}'`
   const mixed = graph.chain([sharp, graph.chain(copy, [`gblur=sigma=${sigma}`])], [mix])
-  return { ...layer, stream: graph.chain(mixed, ['unpremultiply=inplace=1', FROM_RGBA]) }
+  return { ...layer, stream: graph.chain(mixed, [UNWEIGHED, FROM_RGBA]) }
 }
 
 /** A band of light that crosses the picture once. */

@@ -1,6 +1,6 @@
 import { num } from '../../model/numbers'
 import { xfadeFilter } from '../../model/clipTransitions'
-import { fromFrame, inARow, plain, repeated, type ChunkContext } from './chunkContext'
+import { fromFrame, inARow, numbered, plain, repeated, type ChunkContext } from './chunkContext'
 import { TO_RGB, TO_YUV } from './colourSpace'
 import { pictureLevels } from './levels'
 
@@ -25,15 +25,11 @@ const progressExpr = ({ grid }: ChunkContext, frames: number) => `(t*${num(grid.
 /** FFmpeg's own transition. */
 const ready =
   (name: string): Transition =>
-  ({ graph, grid }, { from, to, frames }) =>
-    graph.chain(
-      [from, to],
-      [
-        `xfade=${xfadeFilter(name)}:duration=${num(frames / grid.fps, 6)}:offset=0`,
-        `settb=1/${num(grid.fps)}`,
-        'setpts=N',
-      ],
-    )
+  (context, { from, to, frames }) => {
+    const durationS = num(frames / context.grid.fps, 6)
+    const xfade = `xfade=${xfadeFilter(name)}:duration=${durationS}:offset=0`
+    return context.graph.chain([from, to], [xfade, numbered(context)])
+  }
 
 /** Changes from one to the other in the middle, while something else covers the cut. */
 const swapped =
@@ -44,7 +40,10 @@ const swapped =
 function cutInTheMiddle(context: ChunkContext, { from, to, frames }: Sides): string {
   const { graph } = context
   const middle = Math.ceil(frames / 2)
-  const halves = [graph.chain(from, [fromFrame(0, middle)]), graph.chain(to, [fromFrame(middle, frames)])]
+  const halves = [
+    graph.chain(from, [fromFrame(context, 0, middle)]),
+    graph.chain(to, [fromFrame(context, middle, frames)]),
+  ]
   return inARow(context, halves)
 }
 

@@ -49,10 +49,19 @@ export interface SourceFacts {
   animated?: true
   /** Of a picture that FFmpeg can't read, as plain base64 PNG. */
   still?: string
+  /** The colours of a photo, where they are not those of ordinary screens. */
+  profile?: PhotoProfile
   /** The colour matrix, where it is not BT.709. */
   matrix?: 'bt601' | 'bt2020'
   /** How a film of high dynamic range stores its brightness. */
   hdr?: 'pq' | 'hlg'
+}
+
+export interface PhotoProfile {
+  /** How much light each stored level stands for, in equal steps; both go from 0 to 1. */
+  light: readonly number[]
+  /** Makes the light of ordinary screens of the photo's red, green and blue: a row for each colour. */
+  matrix: readonly (readonly number[])[]
 }
 
 /** A plan, or the reasons why this device can't render the composition. */

@@ -1,12 +1,12 @@
 import type { RenderAudioGraph } from '../../../bridge/renderPlan'
 import { num } from '../../model/numbers'
 import { FilterGraph } from '../graph/filterGraph'
-import { joined, type Joiner } from '../graph/joins'
+import { joined } from '../graph/joins'
 import type { PlanContext } from '../graph/chunkContext'
 import type { FrameSpan } from '../plan/boundaries'
 import type { PlanLayers } from '../plan/layers'
 import type { MainSegment } from '../plan/mainSegments'
-import { clipSound, samplesAt, silence, SOUND_FORMAT } from './clipSound'
+import { clipSound, samplesAt, silence, SOUND_FORMAT, soundJoiner } from './clipSound'
 import { mainLane, otherLanes, type SoundPiece, type TimeSpan } from './soundLanes'
 import { SoundInputs } from './soundInputs'
 
@@ -49,9 +49,5 @@ function laneSound(graph: FilterGraph, inputs: SoundInputs, lane: readonly Sound
     const stream = piece.clip ? clipSound(graph, inputs, piece, piece.clip) : silence(graph, length)
     return { stream, length, overlap: samplesAt(piece.fromMs + piece.overlapMs) - start }
   })
-  const joiner: Joiner = {
-    concat: streams => graph.chain(streams, [`concat=n=${num(streams.length)}:v=0:a=1`]),
-    cross: (left, right, _at, { overlap }) => graph.chain([left, right], [`acrossfade=ns=${num(overlap)}`]),
-  }
-  return joined(parts, joiner)
+  return joined(parts, soundJoiner(graph))
 }

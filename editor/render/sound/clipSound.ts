@@ -1,6 +1,7 @@
 import { num, secondsText } from '../../model/numbers'
 import type { EditorClip } from '../../model/types'
 import type { FilterGraph } from '../graph/filterGraph'
+import { joined, type Joiner, type JoinPart } from '../graph/joins'
 import { fadeExpr } from '../graph/levels'
 import { sourceMsAt } from '../sourceTime'
 import { clipAudioFilters } from './clipAudioFilters'
@@ -19,6 +20,21 @@ export function silence(graph: FilterGraph, samples: number): string {
     [],
     ['anullsrc=channel_layout=stereo:sample_rate=48000', `atrim=end_sample=${num(samples)}`, SOUND_FORMAT],
   )
+}
+
+/**
+ * Joins sounds whose lengths are given in samples. FFmpeg 7 ends a cross-fade as soon as its second sound has ended,
+ * even when the first still plays; so that one goes on in silence, and the result is cut.
+ */
+export function soundJoiner(graph: FilterGraph): Joiner {
+  return {
+    concat: streams => graph.chain(streams, [`concat=n=${num(streams.length)}:v=0:a=1`]),
+    cross: (left, right, at, { length, overlap }) =>
+      graph.chain(
+        [left, graph.chain(right, ['apad'])],
+        [`acrossfade=ns=${num(overlap)}`, `atrim=end_sample=${num(at + length)}`, 'asetpts=N/SR/TB'],
+      ),
+  }
 }
 
 /**
@@ -71,25 +87,25 @@ function atSpeed(graph: FilterGraph, stream: string, clip: EditorClip, stretch: 
   const runs = speedRuns(clip, stretch)
   const startMs = sourceMsAt(clip, stretch.fromMs - leadMs(clip))
   const copies = runs.length > 1 ? graph.copies(stream, runs.length, 'asplit') : [stream]
-  const parts = runs.map(({ fromMs, toMs, speed }, i) => {
+  const parts = runs.map(({ fromMs, toMs, speed }, i): JoinPart => {
     const lengthMs = toMs - fromMs + (i < runs.length - 1 ? CROSSING_MS : 0)
+    const length = samplesAt(lengthMs)
     const ownLeadMs = leadMs(clip) / 2
     const readMs = Math.abs(sourceMsAt(clip, fromMs) - startMs) - ownLeadMs * speed
     const skipped = samplesAt(ownLeadMs - earlyByMs(speed) + Math.min(0, readMs) / speed)
     const endMs = readMs + (ownLeadMs + lengthMs + leadMs(clip)) * speed
-    return graph.chain(copies[i] ?? '', [
+    const stream = graph.chain(copies[i] ?? '', [
       `atrim=start_sample=${num(samplesAt(Math.max(0, readMs)))}:end_sample=${num(samplesAt(endMs))}`,
       'asetpts=PTS-STARTPTS',
       ...tempoFilters(speed),
       `atrim=start_sample=${num(Math.max(0, skipped))}`,
       'asetpts=PTS-STARTPTS',
-      `apad=whole_len=${num(samplesAt(lengthMs))}`,
-      `atrim=end_sample=${num(samplesAt(lengthMs))}`,
+      `apad=whole_len=${num(length)}`,
+      `atrim=end_sample=${num(length)}`,
     ])
+    return { stream, length, overlap: i > 0 ? samplesAt(CROSSING_MS) : 0 }
   })
-  return parts.reduce((left, right) =>
-    graph.chain([left, right], [`acrossfade=ns=${samplesAt(CROSSING_MS)}`, 'asetpts=N/SR/TB']),
-  )
+  return joined(parts, soundJoiner(graph))
 }
 
 /** What the source lacks at the beginning: a transition, or the lead, can ask for sound from before its start. */

@@ -12,6 +12,8 @@ declare module 'vitest/browser' {
     renderFrames: (plan: RenderPlan, frames: readonly number[]) => Promise<string[]>
     /** A clip of a picture source of FFmpeg; answers its address. */
     makeFilm: (name: string, source: string, options?: string[]) => Promise<string>
+    /** The same, turned by a quarter. */
+    makeUprightFilm: (name: string, source: string) => Promise<string>
     /** Any file that FFmpeg makes; answers its address. */
     makeMedia: (name: string, args: readonly string[]) => Promise<string>
     fontStylesheet: () => Promise<string>
@@ -35,7 +37,7 @@ async function films(): Promise<Films> {
     gradient: commands.makeFilm('reel-gradient.mp4', `gradients=s=640x360:r=${FPS}:d=10:${COLORS}`),
     tall: commands.makeFilm('reel-tall.mp4', bars('270x360')),
     squeezed: commands.makeFilm('reel-squeezed.mp4', `${bars('320x360')},setsar=2`),
-    upright: commands.makeFilm('reel-upright.mp4', bars('640x360'), ['-metadata:s:v:0', 'rotate=90']),
+    upright: commands.makeUprightFilm('reel-turned.mp4', bars('640x360')),
   }
   const addresses = Object.entries(made).map(async ([name, address]) => [name, await address])
   return Object.fromEntries(await Promise.all(addresses)) as Films

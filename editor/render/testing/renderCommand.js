@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { copyFonts } from '../../../fonts/copy.js'
+import { graphFromFile } from '../../../media/ffmpegVersion'
 
 /** Plain JavaScript, since the test runner's configuration loads it. */
 
@@ -47,7 +48,7 @@ export async function renderFrames(_context, plan, frames) {
         if (wanted.length === 0) return
         const graph = chunk.filterComplex.replace(/\{\{lut:([^}]*)\}\}/g, '$1.cube')
         const chosen = wanted.map(frame => `eq(n,${frame - start})`).join('+')
-        const shown = 'scale=in_color_matrix=bt709:flags=accurate_rnd+full_chroma_int,format=rgb24,' + plain
+        const shown = `scale=in_color_matrix=bt709:in_range=tv:flags=accurate_rnd+full_chroma_int,format=rgb24,${plain}`
         await writeFile(join(folder, `graph-${i}`), `${graph};${chunk.out}select='${chosen}',${shown}[shown]`)
         const inputs = chunk.inputs.flatMap(
           ({ source, seekS = 0, durS = 0, loopImage, animated, decoder }) => [
@@ -58,7 +59,7 @@ export async function renderFrames(_context, plan, frames) {
           ],
         )
         const picked = ['-fps_mode', 'passthrough', '-frames:v', String(wanted.length), `shown-${i}-%d.png`]
-        const graphOf = ['-filter_complex_script', `graph-${i}`, '-map', '[shown]']
+        const graphOf = [...(await graphFromFile('ffmpeg', `graph-${i}`)), '-map', '[shown]']
         await run('ffmpeg', ['-v', 'error', ...inputs, ...graphOf, ...picked], { cwd: folder })
         for (const [place, frame] of wanted.entries()) {
           pictures.set(frame, await readFile(join(folder, `shown-${i}-${place + 1}.png`), 'base64'))
@@ -86,6 +87,26 @@ export function makeFilm(_context, name, source, options = []) {
     ...['-vf', 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p', ...colours],
     ...['-c:v', 'libx264', '-qp', '6', '-preset', 'veryfast', '-g', '15', '-bf', '0', ...options],
   ])
+}
+
+/**
+ * Makes such a clip as a phone does that is held upright: the picture lies on its side, and the file says so. Not every
+ * FFmpeg can write that.
+ *
+ * @param {unknown} _context
+ * @param {string} name
+ * @param {string} source
+ */
+export async function makeUprightFilm(_context, name, source) {
+  const upright = join(media, name)
+  if (existsSync(upright)) return `/${upright}`
+  const film = await readFile(`.${await makeFilm(_context, `lying-${name}`, source)}`)
+  const matrix = film.indexOf('tkhd') + 44
+  for (const [i, value] of [0, 1, 0, -1, 0].entries()) film.writeInt32BE(value * 0x10000, matrix + 4 * i)
+  const unfinished = join(media, `unfinished-${randomUUID()}-${name}`)
+  await writeFile(unfinished, film)
+  await rename(unfinished, upright)
+  return `/${upright}`
 }
 
 /**
