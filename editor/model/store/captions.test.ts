@@ -140,6 +140,7 @@ describe('languages', () => {
     comp.setCaptionStyle(captionLookByKey('neon'))
     comp.switchCaptionLang('de')
     const again = compWith([])
+    again.syncActiveCaptions()
     expect(again.snapshotForSave().composition).not.toHaveProperty('captions')
     again.loadComposition(JSON.parse(JSON.stringify(comp.snapshotForSave().composition)))
     expect(again.snapshotForSave()).toEqual(comp.snapshotForSave())
@@ -148,6 +149,20 @@ describe('languages', () => {
     expect(again.composition.clips[0]?.text?.captionAnim?.words).toHaveLength(2)
     again.loadComposition({})
     expect(again.captionState.languages).toEqual([])
+  })
+
+  test('their look is undone with them, and saved also where there is but one', () => {
+    const comp = compWith([])
+    comp.setCaptionStyle(captionLookByKey('neon'))
+    comp.addCaptionClips([line(0, 1000, 'Hi')])
+    const again = compWith([])
+    again.loadComposition(comp.snapshotForSave().composition)
+    expect(again.captionState.look.key).toBe('neon')
+    again.setCaptionStyle(captionLookByKey('impact'))
+    again.undo()
+    expect(again.captionState.look.key).toBe('neon')
+    again.redo()
+    expect(again.captionState.look.key).toBe('impact')
   })
 
   test.each([
@@ -161,8 +176,10 @@ describe('languages', () => {
     const comp = compWith([])
     comp.loadComposition({ captions })
     comp.addCaptionClips([line(0, 1000, 'Hi')])
-    comp.switchCaptionLang('de')
+    const { languages } = comp.captionState
     comp.setCaptionStyle(captionLookByKey('classic'))
+    expect(comp.captionState.languages).toEqual([...languages, 'original'])
+    comp.switchCaptionLang('de')
     expect(comp.captionState.languages).not.toContain('constructor')
   })
 

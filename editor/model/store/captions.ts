@@ -170,6 +170,7 @@ export function captionEdits(state: StoreState) {
       if (!isFree(clips, other.startMs, other.durationMs)) moveAside(state, other)
     }
     composition.clips.push(...clips)
+    captions.value = { ...captions.value, look: look.value }
     return clips.length
   }
 
@@ -199,7 +200,7 @@ export function captionEdits(state: StoreState) {
   /** Records a step and shows a language. The languages belong to the step, so that undo brings both back. */
   function show(sets: typeof captions.value): number {
     history.record()
-    captions.value = { ...sets, look: look.value }
+    captions.value = sets
     return writeClips(sets.byLang[sets.active] ?? [])
   }
 
@@ -225,10 +226,11 @@ export function captionEdits(state: StoreState) {
       look.value = copyOf(newLook)
       if (sets.active) return show(sets)
       const lines = segments(true)
-      return lines.length > 0 ? show({ active: ORIGINAL, byLang: { [ORIGINAL]: lines } }) : 0
+      return lines.length > 0 ? show({ active: ORIGINAL, byLang: { ...sets.byLang, [ORIGINAL]: lines } }) : 0
     },
 
     syncActiveCaptions(): void {
+      if (!captions.value.active) return
       const sets = withTimelineEdits()
       settleCaptions(state)
       captions.value = { ...captions.value, ...sets }

@@ -23,6 +23,7 @@ export function createState() {
     snapMode: true,
     cloudSync: false,
   })
+  const captionLook = shallowRef<CaptionLook>(CAPTION_LOOKS[0])
   const captions: StoreState['captions'] = {
     get value() {
       return composition.captions ?? NO_CAPTIONS
@@ -30,9 +31,9 @@ export function createState() {
     set value(sets) {
       if (sets === NO_CAPTIONS) delete composition.captions
       else composition.captions = markRaw(sets) // replaced as a whole, so nobody need watch its depths
+      captionLook.value = sets.look ?? captionLook.value
     },
   }
-  const captionLook = shallowRef<CaptionLook>(CAPTION_LOOKS[0])
 
   const clipsById = computed(() => new Map(composition.clips.map(clip => [toRaw(clip).id, clip])))
   const clipsByTrack = computed(() => groupBy(inStartOrder(composition.clips), clip => clip.trackId))

@@ -58,7 +58,7 @@ function soundLayers(stored: unknown, clips: EditorClip[]): EditorTrack[] {
 }
 
 export function saveAndLoad(state: StoreState) {
-  const { composition, captions, captionLook, history, selection } = state
+  const { composition, captions, history, selection } = state
 
   function startAfresh(): void {
     for (const key of Object.keys(composition)) {
@@ -151,7 +151,6 @@ export function saveAndLoad(state: StoreState) {
         snapMode: source.snapMode === true,
       } satisfies EditorComposition)
       captions.value = readCaptions(source.captions) ?? NO_CAPTIONS
-      captionLook.value = captions.value.look ?? captionLook.value
     },
 
     setShelf(items: ShelfItem[]): void {

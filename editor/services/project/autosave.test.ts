@@ -197,3 +197,17 @@ test('on a slow disk the device copy never falls further behind than one write',
   expect(furthestMs).toBeLessThanOrEqual(1000)
   expect(writes).toBeLessThan(10)
 })
+
+test('edits that a disk refused together are not each written as a whole copy', async () => {
+  edit('0')
+  await page.session.flushSave(org)
+  const { currentEditorShell } = await import('../editorShell')
+  const vault = currentEditorShell()?.projectVault
+  if (!vault?.add) throw new Error('no vault')
+  vault.add = () => new Promise(resolve => setTimeout(resolve, 500, false))
+  const write = vi.spyOn(vault, 'write')
+  for (let i = 1; i <= 20; i++) page.session.queueSave(org, () => snapshot(`${i}`), { clips: [] })
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(write.mock.calls.length).toBeLessThanOrEqual(2) // one for the first edit, one for all that waited
+  expect(heldTitle()).toBe('20')
+})

@@ -24,6 +24,9 @@ export type SaveOutcome =
   | { conflict: SaveConflict }
   | { error: string }
 
+/** How long a person waits for a save. Its answer may never come, and the device's copy has it all. */
+export const saveWaitMs = 4000
+
 /** Hashes of compositions that were sent and never answered for; the cloud may hold any of them. */
 export type UnansweredSaves = Set<string>
 

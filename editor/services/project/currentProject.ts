@@ -1,5 +1,6 @@
 import { nextTick, ref, shallowRef } from 'vue'
 import { inTime } from '../inTime'
+import { saveWaitMs } from './cloudSave'
 import type { SaveConflict } from './conflicts'
 import { claimLease, type EditLease, type LeaseClaim } from './editLease'
 import { takeDraft, type TakenDraft } from './drafts'
@@ -7,8 +8,6 @@ import type { MediaTransfers } from './mediaTransfers'
 import { OpenProject } from './openProject'
 import { ProjectSaver } from './projectSaver'
 import type { PageState } from './sessionState'
-
-const lastSaveMs = 4000
 
 interface ShowOptions {
   lease?: EditLease | null
@@ -43,9 +42,8 @@ export class CurrentProject {
     await this.finishSaving()
   }
 
-  /** Gives the last save a few seconds. Beyond them the device's copy has to do, for an answer may never come. */
   async finishSaving(): Promise<void> {
-    await inTime(this.saver.flush(), lastSaveMs)
+    await inTime(this.saver.flush(), saveWaitMs)
   }
 
   async close(): Promise<void> {
@@ -64,7 +62,7 @@ export class CurrentProject {
   /** Opens the project in place of the one before, whose saver lets go of it. */
   show(project: OpenProject, { takenDraft, ...options }: ShowOptions = {}): void {
     this.take(project, options)
-    if (!project.fileId.value) this.takenDraft = takenDraft ?? takeDraft(project.vaultKey)
+    if (!project.fileId.value) this.holdDraft(takenDraft ?? takeDraft(project.vaultKey))
     this.showEditor()
   }
 
@@ -73,12 +71,27 @@ export class CurrentProject {
     const left = this.lease
     this.takeLease(lease)
     if (left && left.fileId !== lease?.fileId) void left.release()
-    void this.takenDraft?.then(letGo => letGo?.())
-    this.takenDraft = null
+    this.holdDraft(null)
     this.transfers.forgetDeviceMedia()
     this.saver = this.newSaver(project, confirmedHash)
     this.page.minimized.value = false
     this.project.value = project
+  }
+
+  /** The draft that nobody else may open or send while it is here. */
+  private holdDraft(taken: TakenDraft | null): void {
+    void this.takenDraft?.then(letGo => letGo?.())
+    this.takenDraft = taken
+  }
+
+  /** Its file was deleted, and a person wants to go on with it. */
+  async keepAsNew(): Promise<void> {
+    const project = this.project.value
+    if (project.saveRight.value.is !== 'gone') return
+    const formerKey = project.vaultKey
+    project.becomeDraft()
+    this.holdDraft(takeDraft(project.vaultKey))
+    await this.saver.beginAnew(formerKey)
   }
 
   /** No project is open, and none was. */

@@ -21,21 +21,22 @@ export const projectsLostByCloud = (orgId: string) => projectsAbsent(orgId, 'mis
 /** Projects that were deleted while this device had edits of them that the cloud never got. */
 export async function projectsDeletedUnsaved(orgId: string): Promise<UncleanProject[]> {
   const unsaved: UncleanProject[] = []
-  for (const project of await projectsAbsent(orgId, 'deleted'))
-    if (await hasUnsavedWork(project)) unsaved.push(project)
+  for (const project of await projectsAbsent(orgId, 'deleted')) {
+    const version = `${project.projectKey} ${project.savedAtMs}`
+    if (savedCopies.has(version)) continue
+    if (await hasUnsavedWork(project.projectKey)) unsaved.push(project)
+    else savedCopies.add(version)
+  }
   return unsaved
 }
 
 /** Copies in which nothing was found that the cloud never got. */
 const savedCopies = new Set<string>()
 
-async function hasUnsavedWork({ projectKey, savedAtMs }: UncleanProject): Promise<boolean> {
-  const version = `${projectKey} ${savedAtMs}`
-  if (savedCopies.has(version)) return false
-  const copy = await lookAtVaultCopy(projectKey)
-  const isUnsaved = copy !== null && copy.localHash !== copy.mark?.localHash
-  if (!isUnsaved) savedCopies.add(version)
-  return isUnsaved
+/** Whether this device has edits of a project that the cloud never got. */
+export async function hasUnsavedWork(key: string): Promise<boolean> {
+  const copy = await lookAtVaultCopy(key)
+  return copy !== null && copy.localHash !== copy.mark?.localHash
 }
 
 async function projectsAbsent(orgId: string, how: 'missing' | 'deleted'): Promise<UncleanProject[]> {

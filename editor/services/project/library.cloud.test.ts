@@ -131,6 +131,7 @@ test('a project that was saved to the end stays deleted', async () => {
   const { cloud, page, library, named, names } = await start()
   editNew(page, cloud.orgId, 'Trip')
   await page.session.flushSave(cloud.orgId)
+  const deleted = page.session.projectFileId.value ?? ''
   page.session.queueSave(cloud.orgId, () => snapshot('Last words'))
   page.session.close()
   await library.refresh()
@@ -138,6 +139,9 @@ test('a project that was saved to the end stays deleted', async () => {
   await page.session.flushSave(cloud.orgId)
   await library.refresh()
   expect(names()).toEqual([])
+  editNew(page, cloud.orgId, 'Next')
+  expect(await page.session.openProject(cloud.orgId, deleted)).toContain('no longer exists')
+  expect(page.session.projectName.value).toBe('Next')
 })
 
 test.each(['before its save is sent', 'while its save is on the way'])(
@@ -163,6 +167,23 @@ test.each(['before its save is sent', 'while its save is on the way'])(
     expect([names(), [...device.vault.keys()]]).toEqual([[], []])
   },
 )
+
+test('a project that is deleted here while it is open can go on as a new one', async () => {
+  const { cloud, page, library, named, names } = await start()
+  const { session } = page
+  editNew(page, cloud.orgId, 'Trip')
+  await session.vaultNow()
+  session.minimized.value = true
+  await library.refresh()
+  await library.remove([named('Trip')])
+  await session.flushSave(cloud.orgId)
+  expect(session.saveRight.value.is).toBe('gone')
+  await session.keepAsNew()
+  expect(titleOf((await session.readVaultCopy())?.payload.composition)).toBe('Trip')
+  await session.flushSave(cloud.orgId)
+  await library.refresh()
+  expect([names(), session.saveRight.value.is]).toEqual([['Trip'], 'saving'])
+})
 
 test('a root deleted elsewhere is looked for anew', async () => {
   const { cloud, library } = await start()

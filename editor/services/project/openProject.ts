@@ -95,14 +95,14 @@ export class OpenProject {
   /** Another device has it. */
   readonly takenOver: ComputedRef<TakenOver | null>
   private readonly person = signedInPerson()
-  private readonly draftKey: string
+  private readonly draftKey: Ref<string>
   private readonly boundWorkspace: Ref<string | null>
 
   constructor({ orgId, fileId = null, draftKey, phase = 'opening' }: Beginning = {}) {
     this.phase = ref(phase)
     this.fileId = ref(fileId)
     this.boundWorkspace = ref(orgId ?? currentEditorShell()?.connection.orgId ?? null)
-    this.draftKey = draftKey ?? newDraftKey(this.workspace)
+    this.draftKey = ref(draftKey ?? newDraftKey(this.workspace))
     this.isOpen = computed(() => this.phase.value === 'open' || this.phase.value === 'reloading')
     this.takenOver = computed(() => (this.saveRight.value.is === 'lost' ? this.saveRight.value.to : null))
   }
@@ -120,7 +120,15 @@ export class OpenProject {
 
   /** The vault knows a project by its file id, and by a name of this device's own until it has one. */
   get vaultKey(): string {
-    return this.fileId.value ? fileKey(this.fileId.value, this.person) : this.draftKey
+    return this.fileId.value ? fileKey(this.fileId.value, this.person) : this.draftKey.value
+  }
+
+  /** Its file is no more. The key is a new one, for what is known of the former ones concerns that file. */
+  becomeDraft(): void {
+    this.draftKey.value = newDraftKey(this.workspace)
+    this.fileId.value = null
+    this.basedOn.value = { contentHash: null, updatedAt: null }
+    this.isRenamed.value = true
   }
 
   rename(name: string): void {

@@ -3,8 +3,10 @@ import { beyondMeasure } from '../../model/measure'
 import type { EditorComposition } from '../../model/types'
 import type { ApiResponse } from '../apiResponse'
 import { currentEditorShell } from '../editorShell'
+import { inTime } from '../inTime'
 import { VideoEditorApi } from '../videoEditorApi'
 import type { OpenedProject } from '../videoEditorRecords'
+import { saveWaitMs } from './cloudSave'
 import { compositionHash } from './compositionHash'
 import type { CurrentProject } from './currentProject'
 import { fileOfDraft, takeDraft, type TakenDraft } from './drafts'
@@ -13,6 +15,7 @@ import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
 import { homeFolder } from './folderFallback'
 import { fileKey, isDraftKey, projectOf } from './keptKeys'
+import { hasUnsavedWork } from './keptProjects'
 import { OpenProject, untitled, type ReadOnlySide } from './openProject'
 import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './projectMedia'
 import { readVaultCopy } from './projectVault'
@@ -72,7 +75,7 @@ export class ProjectOpening {
     if (!isDraftKey(id)) return this.openFile(orgId, id, projectName, options)
     // Closed a moment ago, it may become a file now.
     if (this.current.project.value.vaultKey === id && (await this.isBack())) return null
-    const fileId = await fileOfDraft(id)
+    const fileId = await inTime(fileOfDraft(id), saveWaitMs)
     return fileId ? this.openFile(orgId, fileId, projectName, options) : this.openKept(orgId, id)
   }
 
@@ -122,15 +125,18 @@ export class ProjectOpening {
     if (lease && this.current.lease?.fileId === fileId) this.current.takeLease(lease) // the older one ended with it
     const answer = await VideoEditorApi.openProject(orgId, fileId)
     const isOffered = answer.status === unreadable && (await this.offerDeviceCopy(fileId, projectName, token))
-    const isLeftHere = answer.status === deleted && (await this.keptCopy(fileId, token)) !== null
+    const isUnsaved = answer.status === deleted && (await hasUnsavedWork(fileKey(fileId)))
     let error: string | null = null
-    if (isLeftHere) error = await this.openDeleted(orgId, fileId)
+    if (isUnsaved && !this.progress.isSuperseded(token)) error = await this.openDeleted(orgId, fileId)
     else if (!isOffered) error = await this.apply(orgId, answer, token, { lease })
     if (lease && this.current.lease !== lease) this.drop(lease)
     return error
   }
 
-  /** What this device has of a project that is deleted. A person decides whether it goes on as a new one. */
+  /**
+   * A project that was deleted before the cloud had all of this device's edits. A person decides whether it goes on
+   * as a new one.
+   */
   private async openDeleted(orgId: string, fileId: string): Promise<string | null> {
     const error = await this.openKept(orgId, fileKey(fileId))
     const { project, saver } = this.current
@@ -158,7 +164,7 @@ export class ProjectOpening {
     const isLeftHere = this.current.project.value.vaultKey === key
     const takenDraft = isDraftKey(key) && !isLeftHere ? takeDraft(key) : undefined
     const letGo = await takenDraft
-    if (letGo === null) return 'That project is open in another window'
+    if (letGo === null) return 'That project is still being saved, or open in another window'
     try {
       return await this.showKept(orgId, project, takenDraft)
     } finally {
@@ -311,18 +317,12 @@ export class ProjectOpening {
     name: string | null | undefined,
     token: number,
   ): Promise<boolean> {
-    const copy = await this.keptCopy(fileId, token)
-    if (!copy) return false
+    const copy = await readVaultCopy(fileKey(fileId))
+    if (!copy || this.progress.isSuperseded(token)) return false
     this.progress.end(token)
     const { savedAtMs, projectName } = copy
     this.page.damagedInCloud.value = { fileId, name: name || projectName || untitled, savedAtMs }
     return true
-  }
-
-  /** Null also when another open took this one's place. */
-  private async keptCopy(fileId: string, token: number) {
-    const copy = await readVaultCopy(fileKey(fileId))
-    return this.progress.isSuperseded(token) ? null : copy
   }
 
   private begin(fileId: string, name?: string | null): number {

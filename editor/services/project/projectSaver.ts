@@ -75,7 +75,7 @@ export class ProjectSaver {
     this.latestHash = confirmedHash
   }
 
-  /** With what changed, the vault has it at once; without, a whole copy follows within the delay. */
+  /** With what changed, the vault has it at once; else, or when one is due, a whole copy follows within the delay. */
   queue(payload: PayloadGetter, change?: CompositionChange): void {
     if (!this.isSaveable()) return
     this.pending = payload
@@ -218,14 +218,9 @@ export class ProjectSaver {
     this.stop({ is: 'gone' }, 'This project was deleted')
   }
 
-  /** The project becomes a draft, which the next save gives a new file. */
-  async beginAnew(): Promise<void> {
+  /** The project has become a draft, which the next save gives a new file. */
+  async beginAnew(formerKey: string): Promise<void> {
     const { project } = this
-    if (this.right.is !== 'gone') return
-    const formerKey = project.vaultKey
-    project.fileId.value = null
-    project.basedOn.value = { contentHash: null, updatedAt: null }
-    project.isRenamed.value = true
     this.confirmed = this.marksOf(null)
     this.isVaultBehind = true
     this.resume()
@@ -296,10 +291,8 @@ export class ProjectSaver {
 
   private async addToVault(change: CompositionChange): Promise<void> {
     if (await this.vault.add({ change })) {
-      return forgetTakesNamedIn(this.project.vaultKey, () => JSON.stringify(change))
-    }
-    this.isVaultBehind = true
-    await this.vaultNow()
+      forgetTakesNamedIn(this.project.vaultKey, () => JSON.stringify(change))
+    } else this.copyToVaultSoon()
   }
 
   private scheduleCloudSave(): void {
@@ -432,9 +425,9 @@ export class ProjectSaver {
     const name = project.name.value || untitled
     const isWritten = await this.vault.write(document, name, this.confirmed)
     if (isWritten) forgetTakesNamedIn(project.vaultKey, () => document.json)
+    if (isWritten === false) this.isVaultBehind = true
     if (this.retired || isWritten === null) return
     project.vaultFailing.value = !isWritten
-    if (!isWritten) this.isVaultBehind = true
   }
 
   private marksOf(confirmedLocalHash: string | null): ConfirmedMarks {

@@ -395,6 +395,70 @@ test('a project that was deleted elsewhere is not tried for ever, and can go on 
   expect([...device.vault.keys()]).toEqual([fileId])
 })
 
+/** Node.js has none. */
+function stubLocks() {
+  const turns = new Map<string, Promise<unknown>>()
+  async function request(name: string, ...rest: unknown[]) {
+    const work = rest.pop() as (lock: object | null) => Promise<unknown>
+    const before = turns.get(name)
+    if (before && rest.length > 0) return work(null)
+    const turn = Promise.resolve(before).then(() => work({}))
+    turns.set(name, turn)
+    return turn.finally(() => turns.get(name) === turn && turns.delete(name))
+  }
+  vi.stubGlobal('navigator', { locks: { request } })
+}
+
+test('while a deleted project goes on as a new one, nobody else sends it, and a full disk loses nothing', async () => {
+  const { cloud, device, page } = await start()
+  stubLocks()
+  const { session } = page
+  const { sendDrafts } = await import('./drafts')
+  const loseFile = async () => {
+    newProject(page)
+    await save(page, cloud.orgId, 'one')
+    await cloud.ask('DELETE', `/video-editor/video-projects/${session.projectFileId.value}`)
+    await save(page, cloud.orgId, 'two')
+  }
+  await loseFile()
+  await session.keepAsNew()
+  expect(await sendDrafts(cloud.orgId, async () => 'root')).toEqual({ sent: 0, left: 1 })
+  await session.flushSave(cloud.orgId)
+  expect(await projectFiles(cloud)).toHaveLength(1)
+
+  await loseFile()
+  const kept = session.vaultKey()
+  const { currentEditorShell } = await import('../editorShell')
+  const vault = currentEditorShell()?.projectVault
+  if (vault) vault.write = () => Promise.resolve(false)
+  const keeping = session.keepAsNew()
+  newProject(page, 'Next')
+  await keeping
+  expect(titleOf(JSON.parse(device.vault.get(kept)?.json ?? '{}').composition)).toBe('two')
+})
+
+test('a draft whose save gets no answer is not waited for without end', async () => {
+  const { cloud, page } = await start()
+  stubLocks()
+  const { session } = page
+  newProject(page, 'First')
+  cloud.network.holds = /^POST .*video-projects$/
+  session.queueSave(cloud.orgId, () => snapshot('one'))
+  const draftKey = session.vaultKey()
+  await session.leave()
+  newProject(page, 'Second')
+  const { sendDrafts } = await import('./drafts')
+  const findFolder = vi.fn<() => Promise<string>>().mockResolvedValue('root')
+  const sending = sendDrafts(cloud.orgId, findFolder)
+  await vi.waitFor(() => expect(findFolder).toHaveResolved())
+  expect(await session.openProject(cloud.orgId, draftKey, 'First')).toContain('still being saved')
+  cloud.network.letGo()
+  await sending
+  expect(await projectFiles(cloud)).toHaveLength(1)
+  expect(await session.openProject(cloud.orgId, draftKey, 'First')).toBeNull()
+  expect(titleOf(session.restoredComposition.value)).toBe('one')
+})
+
 test('an answer that a save from here overtook changes neither the name nor the project', async () => {
   const { cloud, page } = await start()
   newProject(page)

@@ -309,7 +309,7 @@ function conflictOperations(page: PageState, current: CurrentProject) {
     },
 
     /** The project was deleted elsewhere, and goes on as a new one. */
-    keepAsNew: () => current.saver.beginAnew(),
+    keepAsNew: () => current.keepAsNew(),
 
     /**
      * A person chose this version over the one it was compared with. Null, or why the project stays as it is;
