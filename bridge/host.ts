@@ -16,5 +16,11 @@ export interface PageHost {
   readonly startValues: Readonly<Record<string, unknown>>
 }
 
+/** The `pagehide` before the shell closes a window: the page stays until the work it names is done. */
+export interface LeaveEvent extends Event {
+  /** Missing when the browser itself ends the page. */
+  waitUntil?(work: Promise<unknown>): void
+}
+
 /** The name of the global that holds it. Only application windows have it: no panel, frame or foreign page does. */
 export const pageHostName = '__tovuHost'

@@ -43,6 +43,8 @@ test('the preview moves to its own window, works there, and is there again after
     })
   await expect.poll(keptLayout).toContain('"pipped":true')
 
+  await page.getByRole('tab', { name: 'Text' }).click()
+  await page.getByTestId('elp-text-title').click() // so that the window closes only after a save
   const again = await app.restart()
   const restored = await opening(again, again.page.getByRole('option').first().dblclick())
   await expect.poll(() => stageVideo(restored).then(([, width]) => width)).toBe(1280)

@@ -8,6 +8,7 @@ import { pageHostName } from '../bridge/host'
 import { createTovuShell } from '../bridge/tovuShell'
 import { keepFocusPlace } from '../editor/services/focusPlace'
 import App from './App.vue'
+import { finishWrites } from './lastWrites'
 import { createInterface } from './vuetify'
 
 // Else the first words and icons appear after the boxes around them.
@@ -17,7 +18,7 @@ for (const font of ['1em EdInter', 'bold 1em EdInter', '1em "Material Design Ico
 
 const host = window[pageHostName]
 if (!host) throw new Error('This page only works in a window of Tovu-Mallo.')
-window.tovuShell = createTovuShell(host)
+window.tovuShell = createTovuShell(finishWrites(host))
 
 const root = document.documentElement
 if (navigator.userAgent.includes('Macintosh')) {

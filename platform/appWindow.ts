@@ -29,8 +29,8 @@ interface WindowListener {
 
 /** Longest wait for a page that may hang. */
 const answerLimitMs = 5000
-/** What a page gets to send its last changes. */
-const leaveLimitMs = 3000
+/** What a page gets to bring its work to safety: on a busy computer a large project is long on its way. */
+export const leaveLimitMs = 30_000
 const settleMs = 150
 /** A page that has not answered for so long hangs. */
 const hangAfterMs = 6000
@@ -163,6 +163,7 @@ export class PageWindow implements PageEnd {
 
   /** Asks for a sign of life. True when there has been none for long. */
   hangs(): boolean {
+    if (this.isLeaving) return false // its last work may keep it busy, and `close` has a limit of its own
     if (this.askedAtMs !== null) return Date.now() - this.askedAtMs > hangAfterMs
     this.askedAtMs = Date.now()
     const isAlive = () => (this.askedAtMs = null)
@@ -320,8 +321,10 @@ export class PageWindow implements PageEnd {
     return png.length < 24 ? null : { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) }
   }
 
+  private isLeaving = false
   async close(): Promise<void> {
     if (this.closed) return
+    this.isLeaving = true
     // A page that hangs has lost its turn.
     if (!this.isLetGo) await this.reach('leave', [], undefined, leaveLimitMs).catch(() => {})
     await this.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {})

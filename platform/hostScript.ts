@@ -114,13 +114,12 @@ function installHost(
   // The browser gives a closing page half a second, too little for a large project. So before the shell
   // closes a window, the page is told, may send all it has and name what it still has to finish; what comes
   // later goes the one way still open.
-  let toldToLeave = false
-  async function leave(): Promise<void> {
-    if (toldToLeave) return
+  let lastWork: Promise<void> | null = null
+  const leave = () => (lastWork ??= finishWork())
+  async function finishWork(): Promise<void> {
     const unfinished: Promise<unknown>[] = []
     const waitUntil = (work: Promise<unknown>) => void unfinished.push(work)
     page.dispatchEvent(Object.assign(new Event('pagehide'), { waitUntil }))
-    toldToLeave = true
     await Promise.allSettled(unfinished)
     while (posting || posts.size > 0) await Promise.allSettled(posts)
   }
@@ -128,7 +127,7 @@ function installHost(
     'pagehide',
     event => {
       if (!event.isTrusted) return
-      if (toldToLeave) event.stopImmediatePropagation()
+      if (lastWork) event.stopImmediatePropagation()
       leaving = true
       for (const { text } of outgoing) send(text)
       outgoing = []

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
-import { PageWindow } from './appWindow'
+import { leaveLimitMs, PageWindow } from './appWindow'
 import { createBridge } from './bridge'
 import { launch } from './browser'
 import { listDisplays } from './displays'
@@ -12,8 +12,8 @@ import { Windows } from './windows'
 
 /** The browser announces neither moved windows nor new displays. */
 const lookEveryMs = 1000
-/** Pages save while they close; one that hangs must not keep the application from ending. */
-const closeLimitMs = 5000
+/** Pages save while they close. A window that stays nevertheless must not keep the application from ending. */
+const closeLimitMs = leaveLimitMs + 5000
 
 /** Starts the browser. Its first window is there but loads no page until `openWindow` is called. */
 export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {

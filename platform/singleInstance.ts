@@ -16,8 +16,8 @@ export interface Launch {
 const longestSocketPath = 100
 /** Bringing a window forward takes a moment; only an instance that hangs is silent for so long. */
 const answerLimitMs = 10_000
-/** What an instance gets that has closed its windows and still writes. */
-const endLimitMs = 15_000
+/** What an instance gets that closes its windows and still writes: longer than that takes on a busy computer. */
+const endLimitMs = 60_000
 /** Listening takes milliseconds; a lock this old was left behind by a crash. */
 const staleLockMs = 10_000
 

@@ -136,6 +136,22 @@ test('a window asks before it closes, and a reload is no closing', async () => {
   expect(saved).toEqual([1e7, 10]) // once, in order, although the page is gone
 })
 
+test('a page that is closed finishes its work, however impatient somebody is', async () => {
+  const [page, other] = await Promise.all([context().waitForEvent('page'), app.runtime.openWindow()])
+  await loaded(page)
+  const saved = vi.fn()
+  app.runtime.handle('save', (_window, text: string) => saved(text))
+  await page.evaluate(`addEventListener('pagehide', event => {
+    const work = new Promise(done => setTimeout(done, 100))
+    event.waitUntil(work.then(() => {
+      for (const until = Date.now() + 9000; Date.now() < until; ); // as on a busy computer
+      return __tovuHost.call('save', ['late'])
+    }))
+  })`)
+  await Promise.all([other.close(), other.close()])
+  expect(saved.mock.calls).toEqual([['late']])
+})
+
 test('a page that hangs is let go, so that its window can be closed, and misses nothing', async () => {
   const [page, other] = await Promise.all([context().waitForEvent('page'), app.runtime.openWindow()])
   await loaded(page)

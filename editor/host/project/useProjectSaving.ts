@@ -1,11 +1,16 @@
 import { onScopeDispose, watch } from 'vue'
+import type { LeaveEvent } from '../../../bridge/host'
 import type { CompositionChange } from '../../model/compositionChanges'
 import type { SaveSnapshot } from '../../model/types'
+import { inTime } from '../../services/inTime'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import type { ProjectVisibility } from '../../services/videoEditorRecords'
 import type { EditorHandle } from '../../workspace/editorContract'
 import type { Notify } from '../../workspace/editorToast'
 import { resolvePlaceholderIds } from './placeholderIds'
+
+/** What it did not get it is sent when the project is opened again. */
+const cloudLimitMs = 3000
 
 interface Options {
   /** The mounted editor, open or not. */
@@ -66,9 +71,10 @@ export function useProjectSaving({ editor, notify }: Options) {
 
   const startLastSave = () => void flush()
   /** The device has the copy first. The application's own quit also waits a little for the cloud. */
-  function keepOnDevice(event: Event & { waitUntil?: (work: Promise<unknown>) => void }): void {
+  function keepOnDevice(event: LeaveEvent): void {
     void session.vaultNow()
-    event.waitUntil?.(Promise.resolve().then(flush)) // after the editor, which may still hand over an edit
+    const lastSave = Promise.resolve().then(flush) // after the editor, which may still hand over an edit
+    event.waitUntil?.(inTime(lastSave, cloudLimitMs))
   }
   window.addEventListener('beforeunload', startLastSave)
   window.addEventListener('pagehide', keepOnDevice)

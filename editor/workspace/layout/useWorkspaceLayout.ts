@@ -59,6 +59,8 @@ export function useSavedLayout({ layout, body, fitWorkspaceColumns }: LayoutStat
   let signature = currentDisplaySignature()
   let saving: ReturnType<typeof setTimeout> | undefined
   let sizes: ResizeObserver | undefined
+  let isLeaving = false
+  let stopHearing: (() => void) | undefined
   /** Counts the layouts that were applied; an older one opens no further windows. */
   let applied = 0
 
@@ -75,7 +77,16 @@ export function useSavedLayout({ layout, body, fitWorkspaceColumns }: LayoutStat
 
   function flush(): void {
     clearTimeout(saving)
-    saveWorkspaceLayout(captureWorkspaceLayout(), signature)
+    if (!isLeaving) saveWorkspaceLayout(captureWorkspaceLayout(), signature)
+  }
+  /** The window closes: the next start finds its panels as they are now. */
+  function leave(): void {
+    flush()
+    isLeaving = true
+  }
+  function leavePage(): void {
+    leave()
+    windows.reattachAllPanels()
   }
   function saveSoon(): void {
     clearTimeout(saving)
@@ -133,12 +144,14 @@ export function useSavedLayout({ layout, body, fitWorkspaceColumns }: LayoutStat
       sizes = new ResizeObserver(fitWorkspaceColumns)
       if (body.value) sizes.observe(body.value)
       window.addEventListener('resize', followDisplays)
-      window.addEventListener('pagehide', windows.reattachAllPanels)
+      window.addEventListener('pagehide', leavePage)
+      stopHearing = currentEditorShell()?.lifecycle?.onCloseRequested(leave)
     },
     close(): void {
       sizes?.disconnect()
       window.removeEventListener('resize', followDisplays)
-      window.removeEventListener('pagehide', windows.reattachAllPanels)
+      window.removeEventListener('pagehide', leavePage)
+      stopHearing?.()
       applied++
       flush()
       if (!PANELS.some(panel => layout.panels[panel].pipped)) return
