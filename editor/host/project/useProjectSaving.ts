@@ -72,7 +72,7 @@ export function useProjectSaving({ editor, notify }: Options) {
   const startLastSave = () => void flush()
   /** The device has the copy first. The application's own quit also waits a little for the cloud. */
   function keepOnDevice(event: LeaveEvent): void {
-    void session.vaultNow()
+    event.waitUntil?.(session.vaultNow())
     const lastSave = Promise.resolve().then(flush) // after the editor, which may still hand over an edit
     event.waitUntil?.(inTime(lastSave, cloudLimitMs))
   }

@@ -89,16 +89,15 @@ test('a conflict stops the cloud and leaves the device copy going', async () => 
   expect(page.session.hasUnsyncedWork()).toBe(true)
 })
 
-test('while the copy on this device is examined, nothing replaces it', async () => {
+test('while the copy on this device is examined, nothing replaces it, and the last save waits', async () => {
   const goOn = page.session.holdSaving()
   edit('opened from the cloud')
-  await page.session.flushSave(org)
-  await page.session.vaultNow()
+  const saves = [page.session.vaultNow(), page.session.flushSave(org)] // as when the window closes
   await vi.advanceTimersByTimeAsync(30_000)
   expect(device.vault.size).toBe(0)
   expect(requests).toHaveLength(0)
   goOn()
-  await vi.advanceTimersByTimeAsync(5000)
+  await Promise.all(saves)
   expect(heldTitle()).toBe('opened from the cloud')
   expect(requests).toHaveLength(1)
 })

@@ -64,6 +64,9 @@ export class ProjectSaver {
   private readonly unanswered: UnansweredSaves = new Set()
   /** What the right to save is once the vault's copy is settled. */
   private rightAfterHold: SaveRight = { is: 'saving' }
+  /** The vault's copy is being examined, which ends by itself or with a question. */
+  private examination: Promise<void> | null = null
+  private endExamination = () => {}
   private retired = false
 
   constructor(private readonly options: SaverOptions) {
@@ -84,9 +87,10 @@ export class ProjectSaver {
     if (this.right.is === 'saving') this.scheduleCloudSave()
   }
 
-  /** Saves what is pending now; answers when that is done, or when it has to wait. */
+  /** Saves what is pending now; answers when that is done, or when it has to wait for a person or the network. */
   async flush(): Promise<void> {
-    while (this.saving) await this.saving // no wait at all when none runs: the page may be ending
+    // No wait at all when nothing runs: the page may be ending.
+    while (this.saving ?? this.examination) await (this.saving ?? this.examination)
     if (!this.pending || !this.isSaveable() || this.right.is === 'held') return
     const { workspace } = this.project
     const mayReachCloud = this.right.is === 'saving' && workspace !== null && this.project.isOfSignedIn()
@@ -127,6 +131,7 @@ export class ProjectSaver {
   }
 
   async vaultNow(): Promise<void> {
+    if (this.examination) await this.examination
     if (!this.pending || !this.isVaultBehind || !this.isSaveable() || this.right.is === 'held') return
     try {
       const document = documentOf(this.pending)
@@ -180,6 +185,7 @@ export class ProjectSaver {
     if (this.right.is !== 'held') {
       this.rightAfterHold = this.right
       this.setRight({ is: 'held', choice: null })
+      this.examination = new Promise(resolve => (this.endExamination = resolve))
     }
     return () => this.release()
   }
@@ -237,6 +243,8 @@ export class ProjectSaver {
   private setRight(right: SaveRight): void {
     const { saveRight, saveError, saveState } = this.project
     saveRight.value = right
+    this.examination = null
+    this.endExamination()
     const isSettled = right.is === 'saving' || right.is === 'stale'
     if (!isSettled || saveState.value !== 'error') return
     saveError.value = null
