@@ -318,6 +318,16 @@ test('FFmpeg takes every transition, and none changes the length', async () => {
   expect(await renderedFrames(plan)).toHaveLength(9 * (clips.length + 1))
 })
 
+test('a cross-fade goes on to its last frame', async () => {
+  const clips = [
+    { id: 'M1', srcUrl: colouredFilm('red'), transitionAfter: { type: 'fade', durationMs: 200 } },
+    { id: 'M2', srcUrl: colouredFilm('blue') },
+  ].map((clip, i) => ({ ...clip, startMs: 300 * i, durationMs: 300, inMs: 500 }))
+  const frames = await renderedFrames(planOf(sampleComposition(clips), { excludeAudio: true }))
+  const reds = frames.slice(6, 13).map(frame => frame.rgbAt(0.5, 0.5)[0])
+  expect(reds).toEqual([255, 212, 170, 128, 85, 42, 0].map(red => expect.closeTo(red, -1.2)))
+})
+
 test('FFmpeg takes every effect on letters', async () => {
   const types = FX_CATALOG.filter(({ key }) => isCanvasFx(key) || ['pop', 'zoom', 'slide'].includes(key))
   const texts = types.map(({ key }, i) => ({

@@ -1,6 +1,6 @@
 import { num } from '../../model/numbers'
 import { xfadeFilter } from '../../model/clipTransitions'
-import { fromFrame, inARow, numbered, plain, repeated, type ChunkContext } from './chunkContext'
+import { fromFrame, inARow, plain, repeated, type ChunkContext } from './chunkContext'
 import { TO_RGB, TO_YUV } from './colourSpace'
 import { pictureLevels } from './levels'
 
@@ -22,13 +22,14 @@ export const CUT = 'cut'
 /** How far a transition has come, 0..1, at the time "t". */
 const progressExpr = ({ grid }: ChunkContext, frames: number) => `(t*${num(grid.fps)}/${num(frames)})`
 
-/** FFmpeg's own transition. */
+/** FFmpeg's own transition. Version 5 doesn't blend the last frame of its sides, so both get a spare one. */
 const ready =
   (name: string): Transition =>
   (context, { from, to, frames }) => {
-    const durationS = num(frames / context.grid.fps, 6)
-    const xfade = `xfade=${xfadeFilter(name)}:duration=${durationS}:offset=0`
-    return context.graph.chain([from, to], [xfade, numbered(context)])
+    const { graph, grid } = context
+    const sides = [from, to].map(side => graph.chain(side, ['tpad=stop=1:stop_mode=clone']))
+    const xfade = `xfade=${xfadeFilter(name)}:duration=${num(frames / grid.fps, 6)}:offset=0`
+    return graph.chain(sides, [xfade, fromFrame(context, 0, frames)])
   }
 
 /** Changes from one to the other in the middle, while something else covers the cut. */
