@@ -104,7 +104,7 @@ function packageOf(program) {
   return program[packager] ?? (packager in linuxPackagers ? program.linux : undefined)
 }
 
-const aptKnows = name => spawnSync('apt-cache', ['madison', name]).stdout?.length > 0
+const aptKnows = name => spawnSync('apt-cache', ['madison', name], { cwd: root }).stdout?.length > 0
 
 /** Ends the process when something that is needed can't be installed from here. */
 function installPrograms(wanted, needed) {
