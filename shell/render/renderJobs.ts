@@ -67,7 +67,8 @@ export class RenderJobs {
   async runLocalRenderPlan(raw: unknown, onEvent?: RenderSink): Promise<RenderResult | null> {
     const plan = validatePlan(raw)
     if (this.#active && !plan.id) throw new Error(busy)
-    const createdAt = Date.now()
+    const { createdAt: lastInLine = 0 } = this.#line.at(-1)?.manifest ?? {}
+    const createdAt = Math.max(Date.now(), lastInLine + 1) // the next start knows the line's order by it
     const id = plan.id ?? `r${createdAt.toString(36)}`
     const dir = join(this.#deps.rendersDir, id)
     if (existsSync(dir)) throw new Error(`there is a render of this id: ${id}`)
