@@ -27,6 +27,20 @@ async function save(page: Page) {
   await Promise.all([page.waitForResponse(isSave), page.keyboard.press('Control+s')])
 }
 
+/** A device that died with a project whose second title the cloud never got. */
+async function crashWithUnsavedWork(account: Awaited<ReturnType<typeof sharedAccount>>) {
+  const device = await account.device()
+  const { page } = device
+  await newVideo(page, 'Trip')
+  await addTitle(page)
+  await save(page)
+  await cutOff(page)
+  await addTitle(page)
+  await page.getByText('the server hasn’t confirmed').or(page.getByText('Retry now')).waitFor()
+  await device.kill()
+  return device
+}
+
 async function twoDevices() {
   const account = await sharedAccount()
   const [desk, laptop] = await Promise.all([account.device(), account.device()])
@@ -99,17 +113,7 @@ test('of two copies that drifted apart a person plays both and keeps one', async
 
 test('what a crash kept from the cloud is offered again, and both versions can live on', async () => {
   const account = await sharedAccount()
-  const crashed = await account.device()
-  await newVideo(crashed.page, 'Trip')
-  await addTitle(crashed.page)
-  await save(crashed.page)
-  await cutOff(crashed.page)
-  await addTitle(crashed.page)
-  await crashed.page
-    .getByText('the server hasn’t confirmed')
-    .or(crashed.page.getByText('Retry now'))
-    .waitFor()
-  await crashed.kill()
+  const crashed = await crashWithUnsavedWork(account)
 
   const { page, context, process } = await account.device({ dataDir: crashed.dataDir })
   await page.getByText('closed unexpectedly').waitFor()
@@ -143,14 +147,7 @@ test('what a crash kept from the cloud is offered again, and both versions can l
 
 test('what was edited of a project that is deleted elsewhere outlives a crash, and goes on as a new one', async () => {
   const account = await sharedAccount()
-  const crashed = await account.device()
-  await newVideo(crashed.page, 'Trip')
-  await addTitle(crashed.page)
-  await save(crashed.page)
-  await cutOff(crashed.page)
-  await addTitle(crashed.page)
-  await crashed.page.getByText('Retry now').waitFor()
-  await crashed.kill()
+  const crashed = await crashWithUnsavedWork(account)
   const { body } = await account.ask('GET', '~/files?scope=org&recursive=true')
   await account.ask('DELETE', `~/video-editor/video-projects/${body.files[0].id}`)
 

@@ -1,5 +1,6 @@
-import { clipEndMs, isImageMime } from '../../model/media'
+import { clipEndMs } from '../../model/media'
 import { clamp } from '../../model/numbers'
+import { isHeard } from '../../model/sound/heardSound'
 import type { EditorClip } from '../../model/types'
 import { isFootage, type PlanLayers } from '../plan/layers'
 import type { MainSegment } from '../plan/mainSegments'
@@ -16,11 +17,6 @@ export interface SoundPiece {
 export interface TimeSpan {
   fromMs: number
   toMs: number
-}
-
-function isHeard({ mimeType, muted, hasAudio, volume, keyframes }: EditorClip): boolean {
-  if (muted || hasAudio === false || isImageMime(mimeType)) return false
-  return volume > 0 || Boolean(keyframes?.some(keyframe => (keyframe.volume ?? 0) > 0))
 }
 
 /** The main layer's sound, cut and crossed where its picture is. */
