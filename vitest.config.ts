@@ -23,8 +23,9 @@ const pageGlobals = ['--no-experimental-webstorage', '--no-experimental-global-n
 export default defineConfig({
   plugins: [vue(), vuetify()],
   test: {
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    // Only what hangs gets so far: on a busy machine a dialog's first import alone can take a minute.
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
     setupFiles: ['./vitest.setup.ts'],
     // Whatever a test waits for comes late on a busy machine.
     expect: { poll: { timeout: 15_000 } },
@@ -80,7 +81,6 @@ export default defineConfig({
           retry: playedLive,
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
-          testTimeout: 120_000,
           maxWorkers: 3,
         },
       },

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { root } from './setup.js'
@@ -18,9 +18,11 @@ export async function otherFfmpeg(release) {
   const system = join(folder, 'system')
   for (const file of await download(release, join(folder, 'apt'))) await run('dpkg-deb', ['-x', file, system])
   rmSync(join(folder, 'apt'), { recursive: true })
-  mkdirSync(programs)
+  const unfinished = join(folder, 'unfinished')
+  mkdirSync(unfinished)
   for (const name of ['ffmpeg', 'ffprobe'])
-    writeFileSync(join(programs, name), startScript(system, name), { mode: 0o755 })
+    writeFileSync(join(unfinished, name), startScript(system, name), { mode: 0o755 })
+  renameSync(unfinished, programs)
   return programs
 }
 

@@ -13,13 +13,19 @@ const releases = ['bookworm', 'trixie', 'sid'].filter(name => !system.includes(`
 const filmTests = ['editor/render', 'shell/render', 'shell/animate']
 
 setUp({ forTests: true })
-const fetched = await Promise.allSettled(releases.map(otherFfmpeg))
+const fetched = await Promise.allSettled(
+  releases.map(async release => {
+    const folder = await otherFfmpeg(release)
+    const env = { ...process.env, PATH: folder + delimiter + process.env.PATH }
+    const version = execFileSync('ffmpeg', ['-version'], { env, encoding: 'utf8' }).split(' ')[2]
+    return { env, version }
+  }),
+)
 
 const outcomes = releases.map((release, at) => {
-  const { value: folder, reason } = fetched[at]
+  const { value, reason } = fetched[at]
   if (reason) return { text: `NOT TRIED: the FFmpeg of Debian ${release}. ${reason.message}` }
-  const env = { ...process.env, PATH: folder + delimiter + process.env.PATH }
-  const version = execFileSync('ffmpeg', ['-version'], { env, encoding: 'utf8' }).split(' ')[2]
+  const { env, version } = value
   console.log(`\nFilms with FFmpeg ${version}`)
   const projects = ['unit', 'node', 'browser'].flatMap(name => ['--project', name])
   const run = spawnSync('npx', ['vitest', 'run', ...projects, ...filmTests], {

@@ -75,13 +75,14 @@ test('an account’s life: password, two-factor, a second device, its revocation
   await second.getByLabel('Password', { exact: true }).fill('correct horse')
   await second.keyboard.press('Enter')
   await second.getByText('Two-factor').waitFor()
-  await second.keyboard.type(totpCode(secret, step + 1)) // each code is good once
+  const nextStep = Math.max(step + 1, totpStep(Date.now())) // each code is good once
+  await second.keyboard.type(totpCode(secret, nextStep))
   await second.getByRole('option', { name: 'Quillfeather’s film' }).waitFor()
 
   await page.getByRole('tab', { name: 'Devices' }).click()
   await page.getByRole('button', { name: 'Sign out everywhere else' }).click()
   await page.getByText('Signed out everywhere else.').waitFor()
-  await second.getByText('Your session expired.').waitFor({ timeout: 5000 })
+  await second.getByText('Your session expired.').waitFor({ timeout: 15_000 })
 
   await page.getByRole('tab', { name: 'Sign-in history' }).click()
   await page

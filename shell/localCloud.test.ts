@@ -56,7 +56,7 @@ test('a cloud that hangs is ended', async () => {
   const processId = Number(await cloud.ready)
   await cloud.stop()
   expect(isRunning(processId)).toBe(false)
-}, 15_000)
+})
 
 test('a cloud that ends before it answers has failed to start', async () => {
   const folder = await temporaryFolder()

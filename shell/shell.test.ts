@@ -55,7 +55,7 @@ beforeAll(async () => {
   context.on('dialog', () => {}) // the shell answers them
   page = context.pages()[0] as Page
   await ready(page)
-}, 60_000)
+})
 afterAll(async () => {
   await shell.quit()
   await shell.ended

@@ -57,8 +57,8 @@ test('seeks and pauses happen in silence, one at a time', async () => {
   expect(route?.commanded).toBe(2)
 
   engine.pauseElement(element)
-  await vi.waitFor(() => expect(element.paused).toBe(true))
-  expect(levels).toEqual([0, 0])
+  await vi.waitFor(() => expect(levels).toEqual([0, 0]))
+  expect(element.paused).toBe(true)
   await pause(100)
   first.take()
   engine.playElement(element)

@@ -81,7 +81,7 @@ export async function shown(stage: HTMLElement, atMs: number) {
   const isReady = () =>
     stage.dataset.frameMs === String(Math.round(atMs)) &&
     [...stage.querySelectorAll('video')].every(video => !video.seeking && video.readyState >= 2)
-  const giveUpAt = performance.now() + 5000
+  const giveUpAt = performance.now() + 30_000 // a busy machine loads slowly
   while (!isReady()) {
     if (performance.now() > giveUpAt) throw new Error(`the stage does not show ${atMs} ms`)
     await nextFrame()

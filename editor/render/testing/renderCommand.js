@@ -6,7 +6,6 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { copyFonts } from '../../../fonts/copy.js'
-import { graphFromFile } from '../../../media/ffmpegVersion'
 
 /** Plain JavaScript, since the test runner's configuration loads it. */
 
@@ -19,11 +18,13 @@ const plain = 'setparams=color_primaries=unknown:color_trc=unknown'
  * Renders some frames of a plan that a page has prepared, and answers them as base64 PNGs in the order asked for. Media
  * are files of the test server.
  *
- * @param {unknown} _context
+ * @param {import('vitest/node').BrowserCommandContext} context
  * @param {import('../../../bridge/renderPlan').RenderPlan} plan
  * @param {number[]} frames
  */
-export async function renderFrames(_context, plan, frames) {
+export async function renderFrames({ project }, plan, frames) {
+  /** @type {typeof import('../../../media/ffmpegVersion')} */
+  const { graphFromFile } = await project.import(resolve('media/ffmpegVersion.ts'))
   const folder = await mkdtemp(join(tmpdir(), 'tovu-frames-'))
   try {
     const files = plan.sources.map(({ url }, i) =>
