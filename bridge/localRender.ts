@@ -37,6 +37,8 @@ export interface RenderVariant {
 }
 
 export interface RenderResult {
+  /** The job's; a result that an earlier version has stored lacks it. */
+  id?: string
   path: string
   sizeBytes: number
   previewUrl?: string | null
@@ -45,34 +47,34 @@ export interface RenderResult {
   missingVariants?: string[]
 }
 
-export type LocalRenderStatus =
-  | {
-      kind: 'running'
-      id: string
-      outputName: string
-      percent: number
-      stage: string
-      /** Only for a pause that the user asked for. */
-      paused: boolean
-      startedAt: number
-      durationMs: number
-    }
-  | {
-      kind: 'done'
-      id: string
-      outputName: string
-      startedAt: number
-      durationMs: number
-      result: RenderResult
-    }
-
-/** A render that the last run of the application left unfinished. */
-export interface PendingRender {
+interface RenderOutline {
   id: string
   outputName: string
-  percent: number
   startedAt: number
   durationMs: number
+}
+
+interface RunningRender extends RenderOutline {
+  kind: 'running'
+  percent: number
+  stage: string
+  /** Only for a pause that the user asked for. */
+  paused: boolean
+}
+
+interface FinishedRender extends RenderOutline {
+  kind: 'done'
+  result: RenderResult
+}
+
+export type LocalRenderStatus = (RunningRender | FinishedRender) & {
+  /** Further ones that are finished and that nobody has acknowledged, the newest first. */
+  others?: FinishedRender[]
+}
+
+/** A render that the last run of the application left unfinished. */
+export interface PendingRender extends RenderOutline {
+  percent: number
   /** Those that waited for it, in their order. */
   others?: PendingRender[]
 }
@@ -121,7 +123,7 @@ export interface LocalRenderCalls {
   'tovu:local-render-cancel': (id?: string) => void
   'tovu:local-render-plan': (plan: RenderPlan) => RenderPlanAnswer
   'tovu:local-render-status': () => LocalRenderStatus | null
-  'tovu:local-render-attach': () => AttachAnswer
+  'tovu:local-render-attach': (id?: string) => AttachAnswer
   'tovu:local-render-ack': (id: string, what?: RenderAcknowledgement) => void
   'tovu:local-render-pause': () => void
   'tovu:local-render-resume': () => void
@@ -146,6 +148,7 @@ export interface LocalRenderMethods {
   localRenderPlan: AskWithProgress<LocalRenderCalls['tovu:local-render-plan'], RenderEvent>
   /** The running job, else a finished one that nobody has acknowledged. */
   localRenderStatus: Ask<LocalRenderCalls['tovu:local-render-status']>
+  /** Follows the job of this id, which may have ended; without one, that which runs. */
   attachLocalRender: AskWithProgress<LocalRenderCalls['tovu:local-render-attach'], RenderEvent>
   acknowledgeLocalRender: Ask<LocalRenderCalls['tovu:local-render-ack']>
   pauseLocalRender: Ask<LocalRenderCalls['tovu:local-render-pause']>

@@ -48,7 +48,7 @@ test('progress is heard while its request runs, also when that fails', async () 
     return { ok: true }
   })
   await shell.localRender({} as never, (percent, stage) => seen.push([percent, stage]))
-  await expect(shell.attachLocalRender(event => seen.push(event))).rejects.toThrow('gone')
+  await expect(shell.attachLocalRender('r1', event => seen.push(event))).rejects.toThrow('gone')
   await shell.resumePendingLocalRender()
   expect(seen).toEqual([[5, 'Audio'], { type: 'resumed', percent: 1 }])
   expect([count('tovu:local-render-progress'), count('tovu:local-render-event')]).toEqual([0, 0])

@@ -159,8 +159,8 @@ export function createTovuShell(
     localRenderPlan: (plan, onEvent) =>
       during('tovu:local-render-event', onEvent, () => ask('tovu:local-render-plan', plan)),
     localRenderStatus: asking('tovu:local-render-status'),
-    attachLocalRender: onEvent =>
-      during('tovu:local-render-event', onEvent, () => ask('tovu:local-render-attach')),
+    attachLocalRender: (id, onEvent) =>
+      during('tovu:local-render-event', onEvent, () => ask('tovu:local-render-attach', id)),
     acknowledgeLocalRender: asking('tovu:local-render-ack'),
     pauseLocalRender: asking('tovu:local-render-pause'),
     resumeLocalRender: asking('tovu:local-render-resume'),

@@ -124,8 +124,8 @@ function renderCallbacks(shell: TovuShell) {
     },
     cancelLocalRender: id => void shell.cancelLocalRender(id),
     localRenderPlan: async (plan, onEvent) => outputOf(accepted(await shell.localRenderPlan(plan, onEvent))),
-    async attachLocalRender(onEvent) {
-      const answer = accepted(await shell.attachLocalRender(onEvent))
+    async attachLocalRender(onEvent, id) {
+      const answer = accepted(await shell.attachLocalRender(id, onEvent))
       return 'idle' in answer && answer.idle ? { idle: true } : outputOf(answer as RenderAccepted)
     },
     resumePendingLocalRender: async (onEvent, id) =>
@@ -153,8 +153,9 @@ type RenderAccepted = Extract<RenderPlanAnswer, { ok: true }>
 
 function outputOf(answer: RenderAccepted): LocalRenderOutput | null {
   if (answer.cancelled) return null
-  const { path, sizeBytes, previewUrl, variants, missingVariants } = answer
+  const { id, path, sizeBytes, previewUrl, variants, missingVariants } = answer
   return {
+    id,
     path,
     sizeBytes: sizeBytes ?? 0,
     ...(previewUrl && { previewUrl }),

@@ -4,7 +4,8 @@ import { type App, digits, fields, text } from '../shapes'
 import { type FileRow, noSuchFile } from './records'
 import { sendFile } from './send'
 
-const validMs = 24 * 3_600_000
+/** An export that was cut short can go on within a week, and then fetches what it still lacks. */
+const validMs = 8 * 24 * 3_600_000
 
 /** An address that answers a file's bytes to whoever holds it, for programs that can't sign in. */
 export function signedFileAddress(cloud: Cloud, file: FileRow): string {

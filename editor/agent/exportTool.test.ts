@@ -108,7 +108,7 @@ const localRenderer = () => {
   const plans: RenderPlan[] = []
   const localRenderPlan = async (plan: RenderPlan) => {
     plans.push(plan)
-    return { path: '/renders/Film.mp4', sizeBytes: 5 }
+    return { id: 'r1', path: '/renders/Film.mp4', sizeBytes: 5 }
   }
   return { plans, shell: { capabilities: { localRenderPlan: true }, localRenderPlan } }
 }
@@ -138,6 +138,22 @@ test.each([
   expect(await facts('export_video', args)).toMatchObject({
     notes: notes.map(note => expect.stringContaining(note) as string),
   })
+})
+
+test('nobody is asked what should become of a film that lies where the assistant wanted it', async () => {
+  const { shell } = localRenderer()
+  const acknowledgeLocalRender = vi.fn(async () => {})
+  const { call } = await withRenderer(
+    {},
+    {
+      ...shell,
+      capabilities: { localRenderPlan: true, writeFiles: true },
+      saveOutputTo: async ({ destinationPath }) => ({ path: destinationPath, sizeBytes: 5 }),
+      acknowledgeLocalRender,
+    },
+  )
+  await call('export_video', { destination_path: '/home/me/a.mp4' })
+  expect(acknowledgeLocalRender).toHaveBeenCalledWith('r1')
 })
 
 test('where nothing but such blocks stands, the refusal says so', async () => {

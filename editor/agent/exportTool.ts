@@ -56,7 +56,7 @@ export const exportVideo: ToolRecord = {
     if (destination) await checkDestination(destination)
 
     const name = useEditorSession().projectName.value || 'export'
-    const canvas = { ...comp.composition }
+    const canvas = { width: comp.composition.width, height: comp.composition.height }
     const rendered = await renderForAgent(comp, orgId, { ...wanted, outputName: name })
     const isLocal = rendered.mode === 'local'
     const keeps = optionalBoolean(args, 'save_to_library')
@@ -146,7 +146,7 @@ function notesOn(rendered: AgentRenderResult, keeps: boolean | undefined): strin
 
 /** Answers the path that was written. */
 async function writeTo(destinationPath: string, rendered: AgentRenderResult): Promise<string> {
-  const { saveOutputTo } = currentEditorShell() ?? {}
+  const { saveOutputTo, acknowledgeLocalRender } = currentEditorShell() ?? {}
   if (!saveOutputTo) throw new Error('This build cannot write files to a path.')
   const request: SaveOutputRequest = { destinationPath }
   if (rendered.mode === 'local') request.sourcePath = rendered.path
@@ -155,14 +155,9 @@ async function writeTo(destinationPath: string, rendered: AgentRenderResult): Pr
     request.source = { url, headers: await authHeadersFor(url) }
   }
   const { path } = await saveOutputTo(request)
-  if (rendered.mode === 'local') await noteSaved(rendered.path)
+  if (rendered.mode === 'local' && rendered.id) {
+    // Nobody needs to be asked any more what should become of the render.
+    await acknowledgeLocalRender?.(rendered.id).catch(() => {})
+  }
   return path
-}
-
-/** Nobody needs to be asked any more what should become of the render. */
-async function noteSaved(path: string): Promise<void> {
-  const shell = currentEditorShell()
-  const status = await shell?.localRenderStatus?.().catch(() => null)
-  if (status?.kind === 'done' && status.result.path === path)
-    await shell?.acknowledgeLocalRender?.(status.id).catch(() => {})
 }

@@ -5,7 +5,7 @@ import { CloudOrderError, orderCloudRender } from '../host/cloudRenders/orderClo
 import { exportOutputSize, type FrameSize } from '../host/export/exportSettings'
 import { filmOrder, type FilmOrder } from '../host/export/filmOrder'
 import { renderLocally } from '../host/export/localExport'
-import { currentEditorShell } from '../services/editorShell'
+import { currentEditorShell, type LocalRenderOutput } from '../services/editorShell'
 import { VideoEditorApi } from '../services/videoEditorApi'
 import type { RenderJob } from '../services/videoEditorRecords'
 
@@ -25,7 +25,7 @@ export type AgentRenderResult = FilmOrder['output'] & {
   /** What the film is made without; empty when it has everything. */
   leftOut: string
 } & (
-    | { mode: 'local'; path: string; sizeBytes: number }
+    | ({ mode: 'local' } & LocalRender)
     | {
         mode: 'cloud'
         jobId: string
@@ -35,6 +35,8 @@ export type AgentRenderResult = FilmOrder['output'] & {
         fellBackBecause?: string[]
       }
   )
+
+type LocalRender = Pick<LocalRenderOutput, 'id' | 'path' | 'sizeBytes'>
 
 const PATIENCE_MS = 20 * 60 * 1000
 
@@ -78,16 +80,15 @@ export async function renderForAgent(
   return { mode: 'cloud', ...film, ...job, ...(reasons.length > 0 && { fellBackBecause: reasons }) }
 }
 
-async function renderHere(
-  order: FilmOrder,
-  orgId: string,
-): Promise<{ path: string; sizeBytes: number } | { reasons: string[] }> {
+async function renderHere(order: FilmOrder, orgId: string): Promise<LocalRender | { reasons: string[] }> {
   const ended = currentEditorShell()?.capabilities.localRenderPlan
     ? await renderLocally(order, orgId)
     : { outcome: 'unavailable' as const }
   switch (ended.outcome) {
-    case 'done':
-      return { path: ended.output.path, sizeBytes: ended.output.sizeBytes }
+    case 'done': {
+      const { id, path, sizeBytes } = ended.output
+      return { id, path, sizeBytes }
+    }
     case 'refused':
       return { reasons: ended.reasons }
     case 'unavailable':

@@ -156,9 +156,10 @@ interface LocalRenderCallbacks extends Pick<
   /** Of this id; without one, whatever runs. */
   cancelLocalRender(id?: string): void
   localRenderPlan(plan: RenderPlan, onEvent?: (event: RenderEvent) => void): Promise<LocalRenderOutput | null>
-  /** Joins the render that runs, if one does. */
+  /** Joins the render of this id, which may have ended; without one, that which runs. */
   attachLocalRender(
     onEvent?: (event: RenderEvent) => void,
+    id?: string,
   ): Promise<LocalRenderOutput | { idle: true } | null>
   /** The one of this id; without one, the first. */
   resumePendingLocalRender(
@@ -170,6 +171,8 @@ interface LocalRenderCallbacks extends Pick<
 }
 
 export interface LocalRenderOutput {
+  /** To acknowledge it by. */
+  id?: string
   path: string
   sizeBytes: number
   /** `tovu-local://<grant id>`. */

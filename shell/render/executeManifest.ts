@@ -2,7 +2,8 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RenderResult } from '../../bridge/localRender'
 import type { RenderPlan } from '../../bridge/renderPlan'
-import type { ActiveRender } from './activeRender'
+import { Abandoned, Cancelled, type ActiveRender } from './activeRender'
+import { refuseBrokenOff } from './brokenOff'
 import { AUDIO_CODECS, encoderAvailable, h264Encoder } from './codecs'
 import type { RenderDeps } from './deps'
 import { estimateBytes, persevere, waitForSpace } from './failurePolicy'
@@ -43,11 +44,17 @@ export async function executeManifest(
     await waitForSpace(job, estimateBytes(plan), 'Not enough space to start this export.')
     job.report(2, 'Fetching media')
     await fetchSources(job, streams, headers, pathForGrant)
+    await refuseBrokenOff(job, ffmpeg)
     await refuseChanged(job) // parts that an earlier run has finished show the old file
   }
   const shop = { job, ffmpeg, streams, videoEncoder }
   if (!manifest.outPath) {
-    const path = plan.audioOnly ? await soundFile(shop) : await videoFile(shop)
+    const made = plan.audioOnly ? soundFile(shop) : videoFile(shop)
+    const path = await made.catch(async error => {
+      if (error instanceof Cancelled || error instanceof Abandoned) throw error
+      await refuseChanged(job) // the better reason
+      throw error
+    })
     await refuseChanged(job)
     manifest.outPath = path
   }
@@ -58,6 +65,7 @@ export async function executeManifest(
   const missingVariants = plan.audioOnly ? [] : await makeVariants(shop, manifest.outPath)
   const { variants } = manifest
   const result: RenderResult = {
+    id: manifest.id,
     path: manifest.outPath,
     sizeBytes: (await stat(manifest.outPath)).size,
     ...(variants?.length ? { variants } : {}),

@@ -20,7 +20,7 @@ export interface RenderJobManifest {
   /** The local file of each source, once it has one. */
   sourcePaths: (string | null)[]
   /** How each of those files was when the work with it began. */
-  sourceStamps?: (string | null)[]
+  sourceStamps?: (SourceStamp | null)[]
   chunksDone: boolean[]
   audioDone: boolean
   /** The encoder that made the finished chunks; they can be joined only with others of its kind. */
@@ -34,6 +34,11 @@ export interface RenderJobManifest {
   acknowledged?: boolean
   /** The person has the file elsewhere. */
   saved?: boolean
+}
+
+export interface SourceStamp {
+  sizeBytes: number
+  changedAtMs: number
 }
 
 export interface JobOnDisk {

@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { LocalRenderJob } from '../../bridge/localRender'
+import type { LocalRenderJob, RenderResult } from '../../bridge/localRender'
 import { temporaryFolder } from '../testing/temporary'
 import type { AskingWindow, RenderDeps } from './deps'
 import { registerRender } from './registerRender'
@@ -51,7 +51,9 @@ test('a page renders a plan and may play what it gets', async () => {
     planOf([[{ clip: 'blue', frames: 5 }]], { audio: null }),
   )
   expect(answer).toMatchObject({ ok: true, previewUrl: 'tovu-local://My film.mp4', variants: [] })
-  expect(told.at(-1)).toMatchObject({ type: 'progress', percent: 100 })
+  const { id } = answer as RenderResult
+  expect(told.at(-1)).toMatchObject({ id, type: 'progress', percent: 100 })
+  expect(await call('tovu:local-render-attach', id)).toEqual(answer)
   expect(await call('tovu:local-render-status')).toMatchObject({
     kind: 'done',
     result: { previewUrl: 'tovu-local://My film.mp4', variants: [] },

@@ -54,13 +54,16 @@ export function registerRender(deps: RenderDeps): Renderer {
   handle('tovu:local-render-resume-pending', (asking, id) =>
     answer(() => jobs.resumePendingLocalRenderPlan(eventsTo(asking), textOr(id, undefined))),
   )
-  handle('tovu:local-render-attach', asking => {
-    const ended = jobs.attachLocalRender(eventsTo(asking))
-    return ended ? answer(() => ended) : { ok: true, idle: true }
+  handle('tovu:local-render-attach', async (asking, id) => {
+    const wanted = textOr(id, '')
+    const film = jobs.attachLocalRender(eventsTo(asking), wanted) ?? (await jobs.finishedLocalRender(wanted))
+    return film ? answer(async () => film) : { ok: true, idle: true }
   })
   handle('tovu:local-render-status', async () => {
     const status = await jobs.localRenderStatus()
-    return status?.kind === 'done' ? { ...status, result: await withPreviews(status.result) } : status
+    const films = [status, ...(status?.others ?? [])].filter(film => film?.kind === 'done')
+    await Promise.all(films.map(async film => (film.result = await withPreviews(film.result))))
+    return status
   })
   handle('tovu:local-render-ack', (_asking, id, what) =>
     jobs.acknowledgeLocalRender(String(id), what === 'saved' ? 'saved' : 'dismissed'),

@@ -11,6 +11,8 @@ import {
   readFile,
   rename,
   rm,
+  stat,
+  utimes,
   writeFile,
 } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -177,7 +179,7 @@ describe('going on after an interruption', () => {
       const left = await readdir(dirname(path))
       expect(left.filter(name => name.endsWith('.mp4')).sort()).toEqual(['My film-1x1.mp4', 'My film.mp4'])
     }
-  }, 120_000)
+  })
 
   test('a quit leaves the job to the next start, which does not repeat finished parts', async () => {
     const folder = await newFolder()
@@ -262,11 +264,30 @@ describe('pause, cancel and a second render', () => {
     const next = jobsIn(folder, clips)
     const pending = await next.pendingLocalRenderPlan()
     expect(pending).toMatchObject({ id: 'r2', others: [{ id: 'r4' }] })
+    const resumed = listener()
     const results = await Promise.all(
-      ['r2', 'r4'].map(id => next.resumePendingLocalRenderPlan(undefined, id)),
+      ['r2', 'r4'].map(id => next.resumePendingLocalRenderPlan(resumed.hear, id)),
     )
+    expect(resumed.events.filter(isWaiting)).toMatchObject([{ id: 'r4', behind: 'r2' }])
     expect(results.map(result => basename(result?.path ?? ''))).toEqual(['r2.mp4', 'r4.mp4'])
     expect(await next.pendingLocalRenderPlan()).toBeNull()
+  })
+
+  test('who follows a film by its name gets its file, never that of the next one', async () => {
+    const folder = await newFolder()
+    const jobs = jobsIn(folder, clips)
+    const order = (id: string) =>
+      jobs.runLocalRenderPlan(planOf([[{ clip: 'mute', frames: 5 }]], { audio: null, id, outputName: id }))
+    const first = order('r1')
+    const followed = jobs.attachLocalRender(undefined, 'r1')
+    const second = order('r2')
+    const film = await first
+    expect(await followed).toEqual(film)
+    expect(await jobs.localRenderStatus()).toMatchObject({ kind: 'running', id: 'r2' })
+    expect(jobs.attachLocalRender(undefined, 'r1')).toBeUndefined()
+    expect(await jobs.finishedLocalRender('r1')).toEqual(film)
+    expect(await jobs.finishedLocalRender('r2')).toBeUndefined()
+    await second
   })
 
   test('a cancelled render leaves nothing behind, even when paused', async () => {
@@ -355,23 +376,28 @@ describe('trouble', () => {
 })
 
 describe('clips that are not whole', () => {
-  test('a download that broke off is named where nothing of it is left', async () => {
+  test('a download that broke off is named, unless what is there of it is enough', async () => {
     const folder = await newFolder()
     const whole = join(folder, 'whole.mp4')
-    await runFfmpeg('-i', clips.blue ?? '', '-c', 'copy', '-movflags', '+faststart', whole)
+    const copied = ['-c', 'copy', '-movflags', '+faststart']
+    await runFfmpeg('-stream_loop', '4', '-i', clips.blue ?? '', ...copied, whole)
     const film = await readFile(whole)
     const blue = join(folder, 'blue.mp4')
-    await writeFile(blue, film.subarray(0, film.length * 0.6)) // its index still speaks of two seconds
-    const plan = planOf(cuts)
-    for (const input of plan.chunks[2]?.inputs ?? []) input.seekS = 1.8
-    const run = jobsIn(folder, { ...clips, blue }).runLocalRenderPlan(plan)
-    await expect(run).rejects.toThrow('“blue” can’t be read to its end. Replace or remove it')
+    await writeFile(blue, film.subarray(0, film.length * 0.6)) // its index still speaks of ten seconds
+    const jobs = jobsIn(folder, { ...clips, blue })
+    await expectCuts((await jobs.runLocalRenderPlan(planOf(cuts)))?.path ?? '')
+    for (const seekS of [5.5, 9]) {
+      const plan = planOf(cuts)
+      for (const input of plan.chunks[2]?.inputs ?? []) input.seekS = seekS
+      await expect(jobs.runLocalRenderPlan(plan)).rejects.toThrow('“blue” breaks off before your clip ends')
+    }
   })
 
   test.each([
-    { made: 'in parts', chunks: cuts },
-    { made: 'at once', chunks: [cuts.flat()] },
-  ])('one that is written anew meanwhile is named by a film made $made', async ({ chunks }) => {
+    { made: 'in parts', chunks: cuts, write: appendFile },
+    { made: 'at once', chunks: [cuts.flat()], write: appendFile },
+    { made: 'in parts, also when no clip any more', chunks: cuts, write: writeFile },
+  ])('one that is written anew meanwhile is named by a film made $made', async ({ chunks, write }) => {
     const folder = await newFolder()
     const blue = join(folder, 'blue.mp4')
     await copyFile(clips.blue ?? '', blue)
@@ -379,8 +405,19 @@ describe('clips that are not whole', () => {
     const run = jobsIn(folder, { ...clips, blue }).runLocalRenderPlan(planOf(chunks), hear)
     const refused = expect(run).rejects.toThrow('“blue” has changed since this export began')
     await until(event => event.type === 'progress' && event.percent >= 8)
-    await appendFile(blue, 'more')
+    await write(blue, 'more')
     await refused
+  })
+
+  test('one whose drive tells its time less exactly than at first is still the same', async () => {
+    const folder = await newFolder()
+    const blue = await makeClip(folder, 'blue.mp4', { seconds: 2, colour: 'blue', toneHz: 440 })
+    const { hear, until } = listener()
+    const run = jobsIn(folder, { ...clips, blue }).runLocalRenderPlan(planOf(cuts), hear)
+    await until(event => event.type === 'progress' && event.percent >= 8)
+    const seconds = Math.floor((await stat(blue)).mtimeMs / 2000) * 2
+    await utimes(blue, seconds, seconds)
+    await expectCuts((await run)?.path ?? '')
   })
 })
 
@@ -418,7 +455,7 @@ test('old jobs are deleted once nobody will ask for them', async () => {
   expect((await readdir(renders)).sort()).toEqual(['failed-new', 'interrupted', 'unseen'])
 })
 
-test('a video that was saved elsewhere goes when it is dismissed or the application ends', async () => {
+test('videos are offered until they are saved elsewhere, and then go when dismissed or when the application ends', async () => {
   const folder = await newFolder()
   const jobs = jobsIn(folder, clips)
   const made = async () => {
@@ -432,6 +469,8 @@ test('a video that was saved elsewhere goes when it is dismissed or the applicat
   expect(existsSync(dismissed.path)).toBe(false)
 
   const [unsaved, saved] = [await made(), await made()]
+  const { id, others } = (await jobs.localRenderStatus()) ?? {}
+  expect([id, others?.map(film => film.id)]).toEqual([saved.id, [unsaved.id]])
   await jobs.acknowledgeLocalRender(unsaved.id, 'dismissed')
   await jobs.acknowledgeLocalRender(saved.id, 'saved')
   jobs.abandonForQuit()

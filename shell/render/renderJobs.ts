@@ -30,15 +30,15 @@ import {
   type RenderJobManifest,
 } from './manifest'
 import { StepFailure } from './runFf'
-import { storePictures, type RequestHeaders } from './sources'
+import { fetchSignedIn, storePictures, type RequestHeaders } from './sources'
 import { validatePlan } from './validatePlan'
 
 const dayMs = 24 * 3_600_000
 const busy = 'a render is already in progress'
 
 /**
- * Renders plans, one at a time. Each is a folder on disk, from which a render that was cut short, or had to wait for too
- * long, can go on.
+ * Renders plans, one at a time. Each is a folder on disk, so that one that was cut short, or still waited when the
+ * application quit, can go on at the next start.
  */
 export class RenderJobs {
   readonly #deps: Pick<RenderDeps, 'rendersDir' | 'pathForGrant' | 'keepAwake'>
@@ -48,6 +48,7 @@ export class RenderJobs {
   readonly #line: ActiveRender[] = []
   /** Folders whose videos the person has elsewhere and may still look at. */
   readonly #saved = new Set<string>()
+  #lastSearch: Promise<JobOnDisk[]> = Promise.resolve([])
 
   constructor(
     deps: Pick<RenderDeps, 'rendersDir' | 'pathForGrant' | 'keepAwake'>,
@@ -122,8 +123,9 @@ export class RenderJobs {
 
   async #execute(job: ActiveRender, headers: readonly RequestHeaders[]): Promise<RenderResult | null> {
     let sleepAgain = () => {}
+    const signedIn = fetchSignedIn(job, headers)
     try {
-      await this.#turnOf(job)
+      await this.#turnOf(job).finally(() => signedIn)
       sleepAgain = this.#deps.keepAwake()
       return await executeManifest(job, headers, {
         finder: this.#finder,
@@ -145,24 +147,28 @@ export class RenderJobs {
     }
   }
 
-  /** Follows the active job to its end; undefined when there is none. */
-  attachLocalRender(onEvent?: RenderSink): Promise<RenderResult | null> | undefined {
-    if (onEvent) this.#active?.follow(onEvent)
-    return this.#active?.ended
+  /** Follows the job of this id to its end, or without one that which runs; undefined when there is none. */
+  attachLocalRender(onEvent?: RenderSink, id?: string): Promise<RenderResult | null> | undefined {
+    const job = this.#jobOf(id)
+    if (onEvent) job?.follow(onEvent)
+    return job?.ended
+  }
+
+  /** What came of the job of this id, if that is still there. */
+  async finishedLocalRender(id: string): Promise<RenderResult | undefined> {
+    const jobs = await listManifests(this.#deps.rendersDir)
+    const job = jobs.find(({ manifest }) => manifest.id === id)
+    return job && filmOf(job.manifest)
   }
 
   async localRenderStatus(): Promise<LocalRenderStatus | null> {
-    if (this.#active) {
-      const { manifest, userPaused } = this.#active
-      const { percent, stage = workingStage } = manifest
-      return { kind: 'running', ...outline(manifest), percent, stage, paused: userPaused }
-    }
-    for (const { manifest } of await listManifests(this.#deps.rendersDir)) {
-      const { state, result, acknowledged } = manifest
-      if (state === 'done' && result && !acknowledged && existsSync(result.path))
-        return { kind: 'done', ...outline(manifest), result }
-    }
-    return null
+    const others = (await listManifests(this.#deps.rendersDir)).flatMap(({ dir, manifest }) => {
+      const result = filmOf(manifest)
+      if (!result || manifest.acknowledged || this.#isInLine(dir)) return []
+      return { kind: 'done' as const, ...outline(manifest), result }
+    })
+    const first = this.#active ? statusOf(this.#active) : others.shift()
+    return first ? { ...first, ...(others.length > 0 && { others }) } : null
   }
 
   /** Those that the last run left unfinished. */
@@ -177,7 +183,9 @@ export class RenderJobs {
 
   async resumePendingLocalRenderPlan(onEvent?: RenderSink, id?: string): Promise<RenderResult | null> {
     if (this.#active && !id) throw new Error(busy)
-    const job = (await this.#pending()).find(({ manifest }) => !id || manifest.id === id)
+    // One search after the other, so that jobs join the line in the order in which they are resumed.
+    this.#lastSearch = this.#lastSearch.then(() => this.#pending())
+    const job = (await this.#lastSearch).find(({ manifest }) => !id || manifest.id === id)
     if (!job || this.#isInLine(job.dir)) throw new Error('no interrupted render to resume')
     const { dir, manifest } = job
     manifest.state = 'running'
@@ -229,10 +237,8 @@ export class RenderJobs {
     this.#active?.resume()
   }
 
-  /** The one of this id, which may still be waiting; without one, the one that runs. */
   cancelLocalRenderPlan(id?: string): void {
-    const job = id ? this.#line.find(({ manifest }) => manifest.id === id) : this.#active
-    job?.stop(new Cancelled())
+    this.#jobOf(id)?.stop(new Cancelled())
   }
 
   /** Ends all work at once, at quit; the next start offers to go on with it. Saved videos go. */
@@ -247,6 +253,11 @@ export class RenderJobs {
     return jobs
       .filter(({ dir, manifest }) => ['running', 'paused'].includes(manifest.state) && !this.#isInLine(dir))
       .reverse()
+  }
+
+  /** The one of this id, which may still be waiting; without one, the one that runs. */
+  #jobOf(id: string | undefined): ActiveRender | undefined {
+    return id ? this.#line.find(({ manifest }) => manifest.id === id) : this.#active
   }
 
   #isInLine(dir: string): boolean {
@@ -264,6 +275,14 @@ async function writeDown(dir: string, manifest: RenderJobManifest): Promise<void
     await deleteJob(dir)
     throw isDiskFull(error) ? new Error('The disk is full. Free some space, then export again.') : error
   }
+}
+
+const filmOf = ({ state, result }: RenderJobManifest) =>
+  state === 'done' && result && existsSync(result.path) ? result : undefined
+
+function statusOf({ manifest, userPaused }: ActiveRender) {
+  const { percent, stage = workingStage } = manifest
+  return { kind: 'running' as const, ...outline(manifest), percent, stage, paused: userPaused }
 }
 
 const outline = ({ id, createdAt, plan }: RenderJobManifest) => ({

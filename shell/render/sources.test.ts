@@ -4,7 +4,7 @@ import { chmod, readdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../testing/temporary'
 import { FfmpegFinder, targetKey } from './ffmpegFinder'
 import { frameColours, makeClip, runFfmpeg } from './testing/media'
@@ -37,6 +37,28 @@ test('a cloud clip is fetched with its headers, through failures, and the header
   expect(await readFile(join(folder, 'renders', job, 'manifest.json'), 'utf8')).not.toContain('secret')
   expect((await frameColours((await run)?.path ?? '')).length).toBe(10)
   expect(events.find(event => event.type === 'paused')).toMatchObject({ code: 'network' })
+})
+
+test('a film that waits has fetched what needs a sign-in, and comes through a quit', async () => {
+  const folder = await temporaryFolder()
+  const path = await makeClip(folder, 'a.mp4', { seconds: 1, colour: 'blue' })
+  const clip = await readFile(path)
+  const url = await serve(({ headers }, response) => {
+    if (headers.authorization) response.end(clip)
+    else response.writeHead(401).end()
+  })
+  const jobs = jobsIn(folder, { cloud: path })
+  const first = jobs.runLocalRenderPlan(planOf(cuts, { id: 'r1' }))
+  jobs.pauseLocalRenderPlan()
+  const source = { url, label: 'Song', headers: { authorization: 'Bearer secret' } }
+  const waiting = jobs.runLocalRenderPlan(planOf(cuts, { id: 'r2', sources: [source] }))
+  const closed = [first, waiting].map(run => expect(run).rejects.toThrow('closed'))
+  await vi.waitFor(async () => expect(await readdir(join(folder, 'renders/r2'))).toContain('src-0-Song'))
+  jobs.abandonForQuit()
+  await Promise.all(closed)
+
+  const result = await jobsIn(folder, {}).resumePendingLocalRenderPlan(undefined, 'r2')
+  expect(await frameColours(result?.path ?? '')).toHaveLength(10)
 })
 
 test('a clip that the server will never give fails the render with a sentence', async () => {

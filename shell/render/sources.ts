@@ -10,6 +10,7 @@ import type { ActiveRender } from './activeRender'
 import type { RenderDeps } from './deps'
 import { waitForSpace } from './failurePolicy'
 import { safeName } from './fileNames'
+import type { SourceStamp } from './manifest'
 import { namesOf } from './nameTheClip'
 import type { StreamFinder } from './probe'
 import { normaliseHeicSource, repeatableStill } from './stills'
@@ -84,11 +85,17 @@ export async function fetchSources(
   await job.save()
 }
 
-/** Changes with the file; null when there is none. */
-async function stampOf(path: string): Promise<string | null> {
+/** Null when there is no such file. */
+async function stampOf(path: string): Promise<SourceStamp | null> {
   const file = await stat(path).catch(() => null)
-  return file && `${file.size} bytes of ${file.mtimeMs}`
+  return file && { sizeBytes: file.size, changedAtMs: file.mtimeMs }
 }
+
+/** Sticks and network drives keep times no more exactly, which shows only once a file is read from them anew. */
+const timeStepMs = 2000
+
+const isChanged = (before: SourceStamp, now: SourceStamp) =>
+  before.sizeBytes !== now.sizeBytes || Math.abs(before.changedAtMs - now.changedAtMs) > timeStepMs
 
 /** A film is of no use when a clip was written anew meanwhile: FFmpeg repeats its last frame, and reports no failure. */
 export async function refuseChanged({ manifest }: ActiveRender): Promise<void> {
@@ -97,7 +104,7 @@ export async function refuseChanged({ manifest }: ActiveRender): Promise<void> {
   for (const [index, path] of sourcePaths.entries()) {
     const before = sourceStamps[index]
     const now = path && before && (await stampOf(path))
-    if (now && now !== before) changed.push(plan.sources[index]?.label ?? '')
+    if (now && isChanged(before, now)) changed.push(plan.sources[index]?.label ?? '')
   }
   if (changed.length === 0) return
   const has = changed.length > 1 ? 'have' : 'has'
@@ -145,10 +152,27 @@ async function sourceFile(
       await job.waitUntil('source-missing', label, undefined, async () => existsSync(path))
     return path
   }
-  if (!/^https?:\/\//i.test(url)) throw new Error(`source ${index} is not an http(s) URL`)
-  const path = join(job.dir, `src-${index}-${safeName(label)}`)
-  await download(job, url, headers, label, path)
+  if (!isOnServer(url)) throw new Error(`source ${index} is not an http(s) URL`)
+  const path = downloadPath(job, label, index)
+  if (!existsSync(path)) await download(job, url, headers, label, path)
   return path
+}
+
+const isOnServer = (url: string) => /^https?:\/\//i.test(url)
+
+const downloadPath = (job: ActiveRender, label: string, index: number) =>
+  join(job.dir, `src-${index}-${safeName(label)}`)
+
+/**
+ * Fetches what the server gives only to who is signed in. That can't wait for the job's turn: the sign-in in `headers`
+ * soon runs out, and is gone after a quit. `fetchSources` tries again what fails here, and reports it.
+ */
+export async function fetchSignedIn(job: ActiveRender, headers: readonly RequestHeaders[]): Promise<void> {
+  for (const [index, { url = '', label }] of job.plan.sources.entries()) {
+    const path = downloadPath(job, label, index)
+    if (headers[index] && isOnServer(url))
+      await downloadOnce(job, url, headers[index], label, path).catch(() => {})
+  }
 }
 
 /** Answers that no waiting will change. */
@@ -170,6 +194,20 @@ async function request(url: string, init: RequestInit, label: string): Promise<R
   throw new Error(`fetch failed (${response.status})`)
 }
 
+/** The file has its name only when it is whole. */
+async function downloadOnce(
+  job: ActiveRender,
+  url: string,
+  headers: RequestHeaders,
+  label: string,
+  path: string,
+): Promise<void> {
+  const { body } = await request(url, { headers, signal: job.stopped }, label)
+  if (!body) throw new Error('fetch failed (no content)')
+  await pipeline(body, createWriteStream(`${path}.part`))
+  await moveFile(`${path}.part`, path)
+}
+
 async function download(
   job: ActiveRender,
   url: string,
@@ -189,10 +227,7 @@ async function download(
   }
   for (let attempt = 1; ; attempt++) {
     try {
-      const { body } = await request(url, { headers, signal: job.stopped }, label)
-      if (!body) throw new Error('fetch failed (no content)')
-      await pipeline(body, createWriteStream(`${path}.part`))
-      return await moveFile(`${path}.part`, path)
+      return await downloadOnce(job, url, headers, label, path)
     } catch (error) {
       job.throwIfStopped()
       if (error instanceof Refused) throw error

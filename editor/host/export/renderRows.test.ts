@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { RenderJob } from '../../services/videoEditorRecords'
-import { cloudJobQueueRows, mergeRenderRows, type LocalRenderRow } from './renderRows'
+import { cloudJobQueueRows, localJobQueueRows, mergeRenderRows, type LocalRenderRow } from './renderRows'
 
 const job = (values: Partial<RenderJob>): RenderJob => ({
   id: 'j',
@@ -29,6 +29,18 @@ test('jobs that nobody needs to come back to are not listed', () => {
     job({ status: 'done', orgFileId: 'f', acknowledgedAt: '2026-01-02' }),
   ]
   expect(cloudJobQueueRows(jobs)).toEqual([])
+})
+
+test('all films are listed that were made here and not taken', () => {
+  const film = (id: string) => {
+    const times = { startedAt: 1, durationMs: 1000 }
+    return { kind: 'done' as const, id, outputName: id, ...times, result: { path: id, sizeBytes: 1 } }
+  }
+  const rows = localJobQueueRows({ ...film('new'), others: [film('old')] })
+  expect(rows.map(({ name, status }) => [name, status])).toEqual([
+    ['new', 'done'],
+    ['old', 'done'],
+  ])
 })
 
 test('new rows replace those of their kind, the latest first', () => {

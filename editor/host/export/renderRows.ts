@@ -56,16 +56,18 @@ function stageOf({ status, queuePosition, stage }: RenderJob): string {
 export const waitingText = (queuePosition: RenderJob['queuePosition']) =>
   queuePosition ? `Waiting in line — #${queuePosition}` : 'Waiting in line'
 
-export function localJobQueueRows(status: LocalRenderStatus | null | undefined): LocalRenderRow[] {
-  if (!status) return []
+export const localJobQueueRows = (status: LocalRenderStatus | null | undefined): LocalRenderRow[] =>
+  status ? [status, ...(status.others ?? [])].map(localRow) : []
+
+function localRow(status: LocalRenderStatus): LocalRenderRow {
   const { id, outputName: name, startedAt } = status
   const common = { id, name, startedAt, kind: 'local' as const }
   if (status.kind === 'done') {
     const result = { ...status.result, variants: status.result.variants ?? [] }
-    return [{ ...common, status: 'done', progress: 100, stage: 'Finished', result }]
+    return { ...common, status: 'done', progress: 100, stage: 'Finished', result }
   }
   const { percent: progress, stage, paused } = status
-  return [{ ...common, status: 'running', progress, stage, paused }]
+  return { ...common, status: 'running', progress, stage, paused }
 }
 
 /** Null when nobody needs to come back to it. */

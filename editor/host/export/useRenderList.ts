@@ -138,7 +138,7 @@ export function useRenderList({ state, films, orgId, session, notify }: Wiring) 
     const { attachLocalRender } = currentEditorShell() ?? {}
     if (!attachLocalRender) return
     try {
-      const output = await attachLocalRender(event => hearRender(film, event))
+      const output = await attachLocalRender(event => hearRender(film, event), film.renderId ?? undefined)
       if (film.phase.is !== 'running') return
       if (!output || output.idle) return films.fail(film, '')
       film.phase = { is: 'ready', video: renderedOf(output) }

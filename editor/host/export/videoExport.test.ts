@@ -36,7 +36,7 @@ class FakeRenderer {
       this.emit({ type: 'progress', percent: 0, stage: 'Rendering on this device' })
       return answer
     },
-    attachLocalRender: (onEvent?: (event: RenderEvent) => void) => this.run(this.status?.id, onEvent),
+    attachLocalRender: (onEvent?: (event: RenderEvent) => void, id?: string) => this.run(id, onEvent),
     cancelLocalRender: vi.fn(() => this.end(null)),
     localRenderStatus: async () => this.status,
     acknowledgeLocalRender: async (id: string, what?: string) => void this.acknowledged.push(`${id} ${what}`),
@@ -335,6 +335,8 @@ test('a new window finds the running render, follows it and dismisses its result
   await exporting.list.restoreRender()
   expect(exporting.state.exportDialogOpen).toBe(true)
   expect(phase()).toMatchObject({ is: 'running', progress: 30, pause: { code: 'user' } })
+  renderer.emit({ type: 'progress', percent: 60, stage: 'Rendering' })
+  expect(phase()).toMatchObject({ progress: 60 })
 
   renderer.status = doneStatus
   renderer.end(finished)
