@@ -1,5 +1,5 @@
 /** Whether the event comes in time; an error is a no. */
-export function happens(target: EventTarget, event: string, withinMs: number): Promise<boolean> {
+function happens(target: EventTarget, event: string, withinMs: number): Promise<boolean> {
   return new Promise(resolve => {
     const answer = (came: boolean) => () => {
       clearTimeout(timer)

@@ -41,6 +41,11 @@ class Chain {
     return this.add('feColorMatrix', { in: input, type: 'matrix', values: rows.flat().join(' ') }, { result })
   }
 
+  /** Without holes: through them one would see what is blended with it. */
+  solid(): string {
+    return this.matrix(this.current, [...times(3, row => times(5, i => Number(i === row))), OPAQUE])
+  }
+
   blend(input: string, over: string, mode: 'screen' | 'multiply' | 'overlay') {
     return this.add('feBlend', { in: input, in2: over, mode })
   }
@@ -54,11 +59,12 @@ class Chain {
       height: num(Math.round(this.height)),
       preserveAspectRatio: 'none',
     })
-    return this.blend(this.current, picture, mode)
+    return this.blend(this.solid(), picture, mode)
   }
 }
 
 const KEEP_ALPHA = [0, 0, 0, 1, 0]
+const OPAQUE = [0, 0, 0, 0, 1]
 const NOTHING = [0, 0, 0, 0, 0]
 
 /** Each adds its primitives to the chain and answers the name of its result. */
@@ -87,7 +93,7 @@ const builders: Readonly<Record<LookKind, (chain: Chain, amount: number, effect:
   },
 
   aberration(chain, amount) {
-    const source = chain.current
+    const source = chain.solid()
     const shift = Math.max(1, Math.round(amount * 0.012 * chain.width))
     const only = (channel: number) =>
       chain.matrix(source, [
@@ -118,7 +124,7 @@ const builders: Readonly<Record<LookKind, (chain: Chain, amount: number, effect:
     // The noise lies about its middle, and a grain of 0.5 must leave the picture as it is.
     const weight = num(0.187 * amount, 3)
     const grey = [weight, weight, weight, 0, num(0.5 - 0.28 * amount, 3)]
-    return chain.blend(chain.current, chain.matrix(noise, [grey, grey, grey, [0, 0, 0, 0, 1]]), 'overlay')
+    return chain.blend(chain.solid(), chain.matrix(noise, [grey, grey, grey, OPAQUE]), 'overlay')
   },
 
   duotone(chain, amount, { colors }) {

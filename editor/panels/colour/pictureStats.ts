@@ -2,11 +2,13 @@ import { imageColorStats, type ColorStats } from '../../model/look/gradeMatch'
 import { isImageMime } from '../../model/media'
 import type { EditorClip } from '../../model/types'
 import { playableUrl } from '../../services/mediaAddress'
-import { happens, readVideoFrame } from '../videoFrame'
+import { readPicture } from '../readPicture'
+import { readVideoFrame } from '../videoFrame'
 
-const PICTURE_WAIT_MS = 5000
 const FRAME_WAIT = { loadMs: 6000, seekMs: 2500 }
 const SAMPLE_WIDTH = 320
+/** A coarser way would keep the grain of a large photo, and take it for contrast. */
+const SAMPLE = { resizeWidth: SAMPLE_WIDTH, resizeQuality: 'medium' } as const
 
 /** Always measured on a small copy, so that a 4K picture costs no more than another. */
 function measure(source: CanvasImageSource, width: number, height: number): ColorStats | null {
@@ -20,21 +22,13 @@ function measure(source: CanvasImageSource, width: number, height: number): Colo
   return imageColorStats(context.getImageData(0, 0, canvas.width, canvas.height).data)
 }
 
-async function statsOfPicture(url: string): Promise<ColorStats | null> {
-  const image = new Image()
-  image.crossOrigin = 'anonymous' // so that its pixels may be read
-  const loaded = happens(image, 'load', PICTURE_WAIT_MS)
-  image.src = url
-  return (await loaded) ? measure(image, image.naturalWidth, image.naturalHeight) : null
-}
-
 /** The colours of a clip's picture at a time on the timeline, or null when it can't be read. */
 export async function frameStats(clip: EditorClip, atMs: number): Promise<ColorStats | null> {
   const { srcUrl, mimeType, inMs, startMs } = clip
   if (!srcUrl) return null
   const url = playableUrl(srcUrl)
   try {
-    if (isImageMime(mimeType)) return await statsOfPicture(url)
+    if (isImageMime(mimeType)) return await fileStats(await (await fetch(url)).blob())
     const sourceMs = inMs + Math.max(0, atMs - startMs) + 50
     return await readVideoFrame(url, sourceMs, FRAME_WAIT, video =>
       measure(video, video.videoWidth || 640, video.videoHeight || 360),
@@ -45,12 +39,9 @@ export async function frameStats(clip: EditorClip, atMs: number): Promise<ColorS
 }
 
 export async function fileStats(file: Blob): Promise<ColorStats | null> {
-  const url = URL.createObjectURL(file)
   try {
-    return await statsOfPicture(url)
+    return await readPicture(file, measure, SAMPLE)
   } catch {
     return null
-  } finally {
-    URL.revokeObjectURL(url)
   }
 }

@@ -92,6 +92,27 @@ test('a captured frame has the size of the composition', async () => {
   })
 })
 
+test('during playback the frame is captured that was clicked, once its photo is sharp', async () => {
+  const canvas = new OffscreenCanvas(6000, 4000)
+  canvas.getContext('2d')?.fillRect(0, 0, 6000, 4000)
+  const srcUrl = URL.createObjectURL(await canvas.convertToBlob())
+  const onCaptureFrame = vi.fn()
+  const { playback, find, click } = await open(
+    comp => {
+      const media = { orgFileId: 'photo', srcUrl, mimeType: 'image/png', durationMs: 8000 }
+      comp.addFileClip(comp.mainTrack?.id ?? '', media, 0)
+    },
+    { onCaptureFrame },
+  )
+  playback.play()
+  await expect.poll(() => find('epv-capture-frame')?.disabled).toBe(false)
+  await expect.poll(() => playback.playheadMs.value).toBeGreaterThan(0)
+  click('epv-capture-frame')
+  const atMs = playback.playheadMs.value
+  await expect.poll(() => onCaptureFrame.mock.calls.length, { timeout: 10_000 }).toBe(1)
+  expect(onCaptureFrame).toHaveBeenCalledWith({ blob: expect.any(Blob), atMs })
+})
+
 test('with nothing but sound at the playhead there is no frame to capture', async () => {
   const { find } = await open(comp => {
     const media = { orgFileId: 'song', srcUrl: '', mimeType: 'audio/mpeg', durationMs: 5000 }

@@ -17,6 +17,7 @@ export function useFrameCapture(
     const element = stage.value
     if (!element || capturing.value) return
     capturing.value = true
+    playback.pause() // or the frame would be gone by the time that it is sharp
     try {
       await shown(element)
       const { width, height } = comp.composition

@@ -57,6 +57,7 @@ class TextFilter {
 
 const NO_COLOR = Array<number>(15).fill(0)
 const OPAQUE = [0, 0, 0, 0, 1]
+const OPACITY_AS_GREY = [0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, ...OPAQUE]
 
 const topToBottom = svgDataUrl(
   '<svg xmlns="http://www.w3.org/2000/svg" width="4" height="64"><defs>' +
@@ -133,9 +134,18 @@ function glitch(filter: TextFilter, state: FxCanvasState) {
     'feDisplacementMap',
     `in="${filter.current}" in2="${map}" scale="${bx(2 * shovePx)}" ${channels}`,
   )
-  const result = filter.name()
-  filter.markup += splitColors(shoved, bx(splitPx), `${result}c`, result)
-  filter.current = result
+  // Colours only add up to what they were where they are opaque, so the opacity goes its own way: each colour takes
+  // its outline along, and the strongest counts.
+  const black = filter.add('feFlood', 'flood-color="#000"')
+  const onBlack = filter.add('feComposite', `in="${shoved}" in2="${black}" operator="over"`)
+  const colors = filter.name()
+  filter.markup += splitColors(onBlack, bx(splitPx), `${colors}c`, colors)
+  const opacity = filter.matrix(shoved, OPACITY_AS_GREY)
+  const strongest = [`-${bx(splitPx)}`, bx(splitPx)]
+    .map(dx => filter.add('feOffset', `in="${opacity}" dx="${dx}" dy="0"`))
+    .reduce((a, b) => filter.add('feBlend', `in="${a}" in2="${b}" mode="lighten"`), opacity)
+  const missing = filter.matrix(strongest, [...NO_COLOR, -1, 0, 0, 0, 1])
+  filter.current = filter.mix(colors, missing, '1', '-1')
 }
 
 function neon(filter: TextFilter, state: FxCanvasState) {

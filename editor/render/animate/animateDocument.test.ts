@@ -31,10 +31,11 @@ test.each(['<html <html>', '<html> <head', '<html><head><style>', '<body ', '<sc
   'a page full of %s is read without delay',
   start => {
     const html = `<html>${start.repeat(80_000)}`
-    const startedAt = performance.now()
+    const before = process.cpuUsage()
     expect(extractBodyHtml(`${html}</head>`)).toBeTypeOf('string')
     expect(checkAnimateHtml(html.slice(0, 500_000))).toBeNull()
-    expect(performance.now() - startedAt).toBeLessThan(2000) // a minute, when each start is followed to the end
+    const { user: workedUs } = process.cpuUsage(before) // unlike the time, the same on a busy machine
+    expect(workedUs).toBeLessThan(10e6) // a minute, when each start is followed to the end
   },
 )
 

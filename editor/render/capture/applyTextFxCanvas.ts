@@ -99,11 +99,17 @@ function glitch(current: Changed, state: StageTextFx, { w, h }: TextFxGeometry):
   for (let y = 0; y < height; y++) {
     const shift = reach * Math.sin(Math.floor(y / bandHeight) * 12.9898 + step * 4.1414)
     for (let x = 0; x < canvas.width; x++) {
-      const from = x - room - shift
-      const read = (column: number, channel: number) =>
-        source[4 * (y * width + clamp(Math.round(column), 0, width - 1)) + channel] ?? 0
-      const pixel = [read(from + split, 0), read(from, 1), read(from - split, 2), read(from, 3)]
-      image.data.set(pixel, 4 * (y * canvas.width + x))
+      const from = x - room + shift
+      const places = [from + split, from, from - split].map(
+        column => 4 * (y * width + clamp(Math.round(column), 0, width - 1)),
+      )
+      // Each colour takes its own outline along.
+      const opacities = places.map(place => source[place + 3] ?? 0)
+      const opacity = Math.max(...opacities)
+      const colors = places.map(
+        (place, i) => ((source[place + i] ?? 0) * (opacities[i] ?? 0)) / Math.max(1, opacity),
+      )
+      image.data.set([...colors, opacity], 4 * (y * canvas.width + x))
     }
   }
   context.putImageData(image, 0, 0)

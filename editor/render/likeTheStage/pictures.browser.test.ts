@@ -56,6 +56,11 @@ function looksOnLayers(reel: Reel) {
     reel.main({}, 'gradient')
     reel.wall(LOOK_EFFECTS.map(({ key }) => ({ effects: [{ type: key, amount: 0.5 }] })))
   })
+  reel.scene('on sheer layers', () => {
+    reel.main({}, 'gradient')
+    const looks = LOOK_EFFECTS.map(({ key }) => ({ effects: [{ type: key, amount: 0.5 }] }))
+    reel.wall(looks, 'sheer')
+  })
 }
 
 /** Grain is the same only where there is room for it above and below. */
@@ -77,6 +82,10 @@ function effects(reel: Reel) {
       [134, 667],
     )
   }
+  reel.scene('a glitch of what can be seen through', () => {
+    reel.main({}, 'gradient')
+    reel.above({ fx: [fx('glitch')], transform: { xPct: 50, yPct: 50, scale: 0.8 } }, 'sheer')
+  })
 }
 
 test.each([

@@ -171,6 +171,12 @@ function effectsOnShapes(reel: Reel) {
     },
     [400, 700],
   )
+  reel.scene('a glitch of what can be seen through', () => {
+    reel.main({}, 'gradient')
+    const colour = { color: '#FFFFFF60', fontSizePct: 50, bold: true }
+    reel.shape('glass', { transform: { xPct: 50, yPct: 25, scale: 2 }, fx: [fx('glitch')] })
+    reel.text('HHH', { ...colour, xPct: 50, yPct: 75 }, { fx: [fx('glitch')] })
+  })
 }
 
 test.each([

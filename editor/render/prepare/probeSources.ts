@@ -12,8 +12,8 @@ import { photoProfile } from './photoProfile'
 
 /** A film gets some time to tell its size and colours; then those are asked who export it. */
 const FILM_PATIENCE_MS = 5000
-/** Every picture loads or fails, which only takes long on a busy computer. */
-const PICTURE_PATIENCE_MS = 60_000
+/** A huge photo takes long on a busy computer; a server that never answers must not hold up the export for longer. */
+const PICTURE_PATIENCE_MS = 20_000
 /** Browsers allow a page only so many players. */
 const AT_ONCE = 6
 const LARGEST_SIDE = 3840

@@ -30,6 +30,13 @@ const SIZE = { width: 640, height: 360 }
 const CAPTURE_SIZE = { width: 2 * SIZE.width, height: 2 * SIZE.height }
 const COLORS = 'c0=0x2040c0:c1=0xf0d040:c2=0x902020:nb_colors=3:speed=0.02:seed=5'
 
+const HALF_THERE = 'format=rgba,colorchannelmixer=aa=0.5'
+/** As animations are stored. */
+const AS_ANIMATION = [
+  ...['-vf', 'scale=out_color_matrix=bt709:out_range=tv,format=yuva420p', '-colorspace', 'bt709'],
+  ...['-c:v', 'libvpx-vp9', '-auto-alt-ref', '0', '-b:v', '0', '-crf', '10', '-g', '15', '-cpu-used', '6'],
+]
+
 async function films(): Promise<Films> {
   const bars = (size: string) => `testsrc2=s=${size}:r=${FPS}:d=10`
   const made = {
@@ -38,6 +45,10 @@ async function films(): Promise<Films> {
     tall: commands.makeFilm('reel-tall.mp4', bars('270x360')),
     squeezed: commands.makeFilm('reel-squeezed.mp4', `${bars('320x360')},setsar=2`),
     upright: commands.makeUprightFilm('reel-turned.mp4', bars('640x360')),
+    sheer: commands.makeMedia('reel-sheer.webm', [
+      ...['-f', 'lavfi', '-i', `${bars('640x360')},${HALF_THERE}`],
+      ...AS_ANIMATION,
+    ]),
   }
   const addresses = Object.entries(made).map(async ([name, address]) => [name, await address])
   return Object.fromEntries(await Promise.all(addresses)) as Films

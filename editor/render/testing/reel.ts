@@ -9,9 +9,9 @@ export type Values = Partial<EditorClip>
 
 /**
  * What clips show: colours with sharp edges, a soft gradient, a picture taller than wide, one with pixels that are not
- * square, or one of a phone that was held upright.
+ * square, one of a phone that was held upright, or the first as through a veil.
  */
-export type Film = 'bars' | 'gradient' | 'tall' | 'squeezed' | 'upright'
+export type Film = 'bars' | 'gradient' | 'tall' | 'squeezed' | 'upright' | 'sheer'
 export type Films = Readonly<Record<Film, string>>
 
 /** A time at which stage and export are compared. */

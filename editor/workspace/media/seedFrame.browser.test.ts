@@ -26,3 +26,14 @@ test('the edge frames of a film can be had, and none of what is no film', async 
   expect(await grabSeedFrame(broken, 'left')).toBeNull()
   expect(await frameStats(broken, 1000)).toBeNull()
 })
+
+test('a photo or a drawing is had as a whole', async () => {
+  const size = 'width="800" height="600"'
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" ${size}><rect ${size} fill="red"/></svg>`
+  const clip = filmClip(URL.createObjectURL(new Blob([drawing], { type: 'image/svg+xml' })))
+  const photo = await grabSeedFrame({ ...clip, mimeType: 'image/svg+xml' }, 'left')
+  const photoClip = { ...clip, srcUrl: URL.createObjectURL(photo ?? new Blob()), mimeType: 'image/png' }
+  const again = await grabSeedFrame(photoClip, 'right')
+  expect(await createImageBitmap(again ?? new Blob())).toMatchObject({ width: 800, height: 600 })
+  expect(await frameStats(photoClip, 0)).toMatchObject({ rMean: 1, gMean: 0, bMean: 0 })
+})

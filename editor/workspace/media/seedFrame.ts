@@ -1,6 +1,7 @@
 import { isImageMime } from '../../model/media'
 import { clipMeanSpeed, sourceTimeAt } from '../../model/timing/speed'
 import type { EditorClip } from '../../model/types'
+import { readPicture } from '../../panels/readPicture'
 import { readVideoFrame } from '../../panels/videoFrame'
 import { playableUrl } from '../../services/mediaAddress'
 
@@ -13,7 +14,7 @@ export async function grabSeedFrame(clip: EditorClip, side: 'left' | 'right'): P
   if (!clip.srcUrl) return null
   const url = playableUrl(clip.srcUrl)
   try {
-    if (isImageMime(clip.mimeType)) return await pictureOf(url)
+    if (isImageMime(clip.mimeType)) return await readPicture(await (await fetch(url)).blob(), drawn)
     return await readVideoFrame(url, seedTimeMs(clip, side), PATIENCE, video =>
       drawn(video, video.videoWidth || 1280, video.videoHeight || 720),
     )
@@ -28,17 +29,9 @@ function seedTimeMs(clip: EditorClip, side: 'left' | 'right'): number {
   return clip.inMs + sourceTimeAt(clip, Math.max(0, clipMs))
 }
 
-async function pictureOf(url: string): Promise<Blob | null> {
-  const image = new Image()
-  image.crossOrigin = 'anonymous'
-  image.src = url
-  await image.decode()
-  return drawn(image, image.naturalWidth, image.naturalHeight)
-}
-
-function drawn(source: CanvasImageSource, width: number, height: number): Promise<Blob | null> {
-  const canvas = document.createElement('canvas')
-  Object.assign(canvas, { width, height })
+/** Not on a canvas of the page, which would have to write a large PNG itself. */
+function drawn(source: CanvasImageSource, width: number, height: number): Promise<Blob> {
+  const canvas = new OffscreenCanvas(width, height)
   canvas.getContext('2d')?.drawImage(source, 0, 0, width, height)
-  return new Promise(resolve => canvas.toBlob(resolve, 'image/png'))
+  return canvas.convertToBlob({ type: 'image/png' })
 }
