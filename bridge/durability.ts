@@ -28,6 +28,8 @@ export interface VaultSyncMark {
   /** The cloud's own value at that confirmation. */
   serverHash: string | null
   serverUpdatedAt: string | null
+  /** The copy's name was given on this device, and the cloud has not got it. */
+  isRenamed?: boolean
 }
 
 export interface VaultMeta {

@@ -20,6 +20,16 @@ beforeAll(async () => {
   })
 })
 
+async function isFree(port: number): Promise<boolean> {
+  const server = createServer().listen(port, '127.0.0.1')
+  const isListening = await once(server, 'listening').then(
+    () => true,
+    () => false,
+  )
+  server.close()
+  return isListening
+}
+
 /** Starts the program as the launcher does, which listens for it and hands the connections over. */
 async function launch(folder: string) {
   const listener = createServer({ pauseOnConnect: true }).listen(0, '127.0.0.1')
@@ -70,10 +80,11 @@ test('the launcher gets the owner’s session at every start; the process ends w
   const { port } = second.listener.address() as AddressInfo
   await second.ask('serve', second.listener)
   second.listener.close()
+  const ended = once(second.program, 'exit')
+  const crashedAtMs = Date.now()
   second.program.disconnect()
   second.program.kill('SIGTERM')
-  await sleep(500)
-  const [refusal] = await once(createServer().listen(port, '127.0.0.1'), 'error')
-  expect(refusal.code).toBe('EADDRINUSE')
-  expect((await once(second.program, 'exit'))[0]).toBe(0)
+  while (!(await isFree(port))) await sleep(100)
+  expect(Date.now() - crashedAtMs).toBeGreaterThan(1500)
+  expect((await ended)[0]).toBe(0)
 })

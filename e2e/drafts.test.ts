@@ -61,7 +61,8 @@ test.each(['a clean quit', 'a crash, a look and the way back home'])(
     } else await app.kill()
     const { page } = await startApp({ dataDir: app.dataDir })
     await tile(page, 'First').waitFor()
-    expect(await page.getByText('closed unexpectedly').count()).toBe(how === 'a clean quit' ? 0 : 1)
+    const notices = how === 'a clean quit' ? 0 : 1
+    await expect.poll(() => page.getByText('closed unexpectedly').count()).toBe(notices)
     await tile(page, 'First').dblclick()
     await clips(page).waitFor()
     await page.getByTestId('ave-close').click()

@@ -55,6 +55,18 @@ export function mediaNeededElsewhere(cloud: Cloud, folder: FolderRow) {
   })
 }
 
+/** What went to the bin with the project it lay in comes back for one that uses it. */
+export function bringBackMedia(cloud: Cloud, projectId: string, fileId: string): void {
+  cloud.db.run(
+    `UPDATE files SET deletedAt = NULL, folderId = (SELECT bundleId FROM projects WHERE id = ?)
+     WHERE id = ? AND workspaceId = (SELECT workspaceId FROM files WHERE id = ?)
+     AND deletedAt = (SELECT deletedAt FROM folders WHERE id = files.folderId AND isBundle)`,
+    projectId,
+    fileId,
+    projectId,
+  )
+}
+
 /** The folder that holds a project and its media, when the file is a project that has one. */
 export function bundleOf(cloud: Cloud, workspaceId: string, fileId: string): FolderRow | undefined {
   return cloud.db.get(

@@ -82,7 +82,10 @@ test('bytes stream whole or in ranges, also from a signed address without signin
   expect(await response.text()).toBe('234')
   const head = await fetch(downloadUrl, { method: 'HEAD' })
   expect(head.headers.get('content-length')).toBe('10')
-  cloud.wait(25 * 3_600_000)
+  const day = 24 * 3_600_000
+  cloud.wait(7 * day)
+  expect((await cloud.send('GET', downloadUrl)).status).toBe(200)
+  cloud.wait(2 * day)
   expect((await cloud.send('GET', downloadUrl)).status).toBe(403)
 })
 

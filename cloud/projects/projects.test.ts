@@ -142,6 +142,21 @@ test('deleting a project bins its media but not what a fork still uses; restorin
   )
 })
 
+test('media that went to the bin with its project comes back for one that goes on with it', async () => {
+  const ann = await (await testCloud()).person('ann')
+  const { create, open, at } = projectsOf(ann)
+  const [film, dropped] = [await ann.upload('film.mp4', 'x'), await ann.upload('dropped.mp4', 'y')]
+  const content = {
+    composition: { clips: [{ orgFileId: film.id }, { orgFileId: dropped.id }] },
+    mediaRefs: [refTo(film), refTo(dropped)],
+  }
+  const { fileId } = await create({ ...content, adoptFileIds: [film.id, dropped.id] })
+  await ann.send('DELETE', `~/files/${dropped.id}`) // by itself, which is meant
+  await ann.send('DELETE', `${at}/${fileId}`)
+  const next = await create(content)
+  expect((await open(next.fileId)).media).toMatchObject([{ missing: false }, { missing: true }])
+})
+
 test('a public project opens elsewhere as a copy with its own media; others do not open at all', async () => {
   const cloud = await testCloud()
   const [ann, bob] = [await cloud.person('ann'), await cloud.person('bob')]

@@ -1,4 +1,5 @@
 import type { Cloud } from '../cloud'
+import { bringBackMedia } from '../files/bin'
 import { addFolder, freeFolderName, placeFor, type WantedPlace } from '../files/folders'
 import { addFile, type FileRow, liveFile } from '../files/records'
 import { Refusal } from '../refusal'
@@ -153,5 +154,8 @@ function register(
 function noteMedia(cloud: Cloud, projectId: string, { mediaRefs, composition }: Content): void {
   const ids = new Set([...mediaRefs.map(ref => ref.orgFileId), ...filesNamedIn(composition)])
   cloud.db.run('DELETE FROM projectMedia WHERE projectId = ?', projectId)
-  for (const fileId of ids) cloud.db.insert('projectMedia', { projectId, fileId })
+  for (const fileId of ids) {
+    cloud.db.insert('projectMedia', { projectId, fileId })
+    bringBackMedia(cloud, projectId, fileId)
+  }
 }

@@ -5,7 +5,7 @@ import { shortfallOf, translated } from '../media-tools/captions/exportedCaption
 import { planTidyCuts, TIDY_DEFAULTS } from '../media-tools/tidy/tidyCuts'
 import { lengthOf } from '../media-tools/tidy/useTidyReview'
 import { rememberSound } from '../model/sound/heardSound'
-import type { CaptionSegment } from '../model/store/captionSegments'
+import { ORIGINAL, type CaptionSegment } from '../model/store/captionSegments'
 import { CAPTION_LOOKS, captionLookByKey } from '../model/text/captionLooks'
 import { lengthLabel, timecode } from '../model/time'
 import { useEditorSession } from '../services/project/useEditorSession'
@@ -67,7 +67,13 @@ export const generateCaptions: ToolRecord = {
       refuseTool(data?.reason || reasonOr(error, 'No speech was found in this project.'))
     await captionFontReady(look)
     if (!sound.isKept(segments)) refuseMoved('generate_captions')
+    const { active, languages } = comp.captionState
+    const spoken = languages.includes(ORIGINAL) ? ORIGINAL : data?.language || 'en'
     const lines = comp.asOneStep(() => {
+      if (active) {
+        const translations = comp.captionSegmentsByLang()
+        return comp.setCaptionLanguages({ ...translations, [spoken]: segments }, spoken, look)
+      }
       comp.setCaptionStyle(look)
       return comp.addCaptionClips(segments)
     })

@@ -38,6 +38,11 @@ export function covers(clip: EditorClip, timeMs: number): boolean {
   return clip.startMs <= timeMs && timeMs < clipEndMs(clip)
 }
 
+/** The file that a clip's sound was recorded in, which a cleaned voice keeps. */
+export function recordingOf({ voiceCleanup, orgFileId }: EditorClip): string | undefined {
+  return voiceCleanup?.originalOrgFileId ?? orgFileId
+}
+
 /** The address of a granted file on the user's disk, or null for any other kind of media id. */
 export function localMediaUrl(mediaId: string): string | null {
   const grantId = /^local:([^:]+)$/.exec(mediaId)?.[1]

@@ -6,7 +6,12 @@ import { changeEntries, journalEntries } from './project/journal/uploadJournal'
 import { forgetKeptProjectsOf } from './project/keptProjects'
 
 /** Lists that name the person's projects and files. */
-const listKeys = ['tovu-mallo-library-cache', 'tovu-mallo-unanswered-uploads-v1', 'tovu-upload-sessions-v1']
+const listKeys = [
+  'tovu-mallo-library-cache',
+  'tovu-mallo-deletions-v1',
+  'tovu-mallo-unanswered-uploads-v1',
+  'tovu-upload-sessions-v1',
+]
 
 /** For the signed-in person. Call the answer once their account is gone: it removes what this device keeps of them. */
 export function findAccountTraces(): () => Promise<void> {

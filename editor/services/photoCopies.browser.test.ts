@@ -1,15 +1,16 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import { photoCopy, releasePhotoCopies } from './photoCopies'
 
 afterEach(releasePhotoCopies)
 
-/** A photo of 800 × 400 pixels: red, blue from the middle on, and nothing in its lower half. */
-async function photo(type: string): Promise<Blob> {
-  const canvas = new OffscreenCanvas(800, 400)
+/** 800 × 400 pixels, if not smaller: red, blue from the middle on, and nothing in the lower half. */
+async function photo(type: string, width = 800): Promise<Blob> {
+  const canvas = new OffscreenCanvas(width, width / 2)
   const context = canvas.getContext('2d')
   for (const [i, color] of ['red', 'blue'].entries()) {
     if (context) context.fillStyle = color
-    context?.fillRect(400 * i, 0, 400, 200)
+    context?.fillRect((width / 2) * i, 0, width / 2, width / 4)
   }
   return canvas.convertToBlob({ type })
 }
@@ -69,4 +70,18 @@ test('what needs no copy, or can have none, keeps its own address', async () => 
     () => expect(addresses.map(({ value }) => value)).toEqual([url, small, 'data:,nothing']),
     20_000,
   )
+})
+
+test('a small photo does not wait for large ones, and what nobody shows any more is not copied', async () => {
+  const [large, small] = await Promise.all([photo('image/png'), photo('image/png', 80)])
+  const order = (file: Blob) => photoCopy(URL.createObjectURL(file), 100)
+  const left = [order(large), order(large)]
+  await new Promise(found => watch(order(small), found, { flush: 'sync' }))
+  expect(left.map(({ value }) => value)).toEqual([null, null])
+
+  releasePhotoCopies()
+  const makeAddress = vi.spyOn(URL, 'createObjectURL')
+  const next = order(large)
+  await vi.waitFor(() => expect([...left, next].map(({ value }) => value)).not.toContain(null), 20_000)
+  expect(makeAddress.mock.calls).toHaveLength(2) // the photo's own and its copy's
 })

@@ -1,5 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import { askOnce } from './askOnce'
+import { atMostAtOnce } from './atMostAtOnce'
 import { inTime } from './inTime'
 import { playableUrl } from './mediaAddress'
 import type { CopyOrder } from './photoWorker'
@@ -15,8 +16,22 @@ const HARDLY_LARGER = 1.25
 const PATIENCE_MS = 10_000
 
 const addresses = new Map<string, ShallowRef<string | null>>()
-/** Photos are looked at one by one. Each size has a queue: the stage need not wait for a whole library. */
-const queues = new Map<number, Promise<unknown>>()
+const keyOf = (url: string, longerSide: number) => `${longerSide} ${url}`
+const copies = new Set<string>()
+/** Whatever was ordered before the last release is not wanted any more. */
+let releases = 0
+
+/**
+ * Large photos are copied one by one, and small ones need not wait for that. Each size has lines of its own: the stage
+ * need not wait for a whole library.
+ */
+const lines = new Map<number, ReturnType<typeof newLines>>()
+const newLines = () => ({ toMeasure: atMostAtOnce(4), toCopy: atMostAtOnce(1) })
+function linesOf(longerSide: number) {
+  const own = lines.get(longerSide) ?? newLines()
+  lines.set(longerSide, own)
+  return own
+}
 
 /**
  * Where an element finds a photo with about as many pixels along its longer side; null until that is known. A browser
@@ -24,29 +39,42 @@ const queues = new Map<number, Promise<unknown>>()
  * keeps its own address: drawings, pictures that move, and what only the element can judge.
  */
 export function photoCopy(url: string, longerSide: number): Readonly<ShallowRef<string | null>> {
-  const key = `${longerSide} ${url}`
+  const key = keyOf(url, longerSide)
   const known = addresses.get(key)
   if (known) return known
   const address = shallowRef<string | null>(null)
   addresses.set(key, address)
-  const waiting = queues.get(longerSide) ?? Promise.resolve()
-  const finding = waiting.then(() => addressFor(playableUrl(url), longerSide))
-  queues.set(longerSide, finding)
-  void finding.then(found => (address.value = found))
+  const before = releases
+  const isWanted = () => before === releases
+  void addressFor(playableUrl(url), longerSide, isWanted).then(found => (address.value = found))
   return address
 }
 
-async function addressFor(original: string, longerSide: number): Promise<string> {
-  const size = await inTime(pictureSize(original), PATIENCE_MS)
+/** The same if it is known by now; orders nothing. */
+export const readyPhotoCopy = (url: string, longerSide: number): string | null =>
+  addresses.get(keyOf(url, longerSide))?.value ?? null
+
+async function addressFor(original: string, longerSide: number, isWanted: () => boolean): Promise<string> {
+  const { toMeasure, toCopy } = linesOf(longerSide)
+  const size = await toMeasure(async () => (isWanted() ? inTime(pictureSize(original), PATIENCE_MS) : null))
   if (!size || Math.max(size.width, size.height) <= HARDLY_LARGER * longerSide) return original
-  const worker = new Worker(new URL('./photoWorker.ts', import.meta.url), { type: 'module' })
   const order: CopyOrder = { original, size, longerSide }
-  const copy = await askOnce<Blob | null>(worker, order, []).catch(() => null)
-  return copy ? URL.createObjectURL(copy) : original
+  const copy = await toCopy(async () => (isWanted() ? makeCopy(order) : null))
+  if (!copy || !isWanted()) return original
+  const address = URL.createObjectURL(copy)
+  copies.add(address)
+  return address
+}
+
+function makeCopy(order: CopyOrder): Promise<Blob | null> {
+  const worker = new Worker(new URL('./photoWorker.ts', import.meta.url), { type: 'module' })
+  return askOnce<Blob | null>(worker, order, []).catch(() => null)
 }
 
 /** Gives back all copies; call it when nothing shows them any more. */
 export function releasePhotoCopies(): void {
-  for (const { value } of addresses.values()) if (value?.startsWith('blob:')) URL.revokeObjectURL(value)
+  releases++
+  for (const copy of copies) URL.revokeObjectURL(copy)
+  copies.clear()
   addresses.clear()
 }

@@ -1,5 +1,6 @@
 import { onScopeDispose, watch, type Ref } from 'vue'
 import { sendDrafts } from '../../services/project/drafts'
+import { deleteLandedDrafts } from '../../services/project/firstSaves'
 import { useProjectLibrary } from '../../services/project/library/useProjectLibrary'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import { useActiveOrg } from '../../services/sharedState'
@@ -19,8 +20,9 @@ export function useDraftSending(isReady: Readonly<Ref<boolean>>): void {
     clearTimeout(timer)
     if (!isReady.value || !orgId.value) return
     if (!open.value) await flushSave(orgId.value) // the one that was closed last is still its saver's
+    const hasDeleted = await deleteLandedDrafts(orgId.value)
     const { sent, left } = await sendDrafts(orgId.value, ensureRoot)
-    if (sent > 0) filesChangedSignal.value++
+    if (sent > 0 || hasDeleted) filesChangedSignal.value++
     if (left > 0) timer = setTimeout(sendNow, againAfterMs)
   }
   async function sendNow(): Promise<void> {

@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
+import type { VaultMeta } from '../../../bridge/durability'
+import { compositionHash } from '../../services/project/compositionHash'
 import { newDevice, openPage, snapshot, titleOf } from '../../services/project/testing/device'
 import type { ProjectSaving } from './useProjectSaving'
 
@@ -8,40 +10,67 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('what the editor changes by itself never replaces the copy that a person is asked about', async () => {
-  const saves: { composition: Parameters<typeof titleOf>[0]; baseHash: string }[] = []
+interface SentProject {
+  composition: Parameters<typeof titleOf>[0]
+  baseHash: string
+  projectName?: string
+}
+
+/** A project whose title is "mine" on this device and "cloud" in the cloud, which has it as "Trip". */
+async function openTrip(meta: Partial<VaultMeta> = {}) {
+  const saves: SentProject[] = []
   vi.stubGlobal('fetch', (_url: string, { method, body }: RequestInit) => {
     if (method === 'PUT') saves.push(JSON.parse(String(body)))
     const project = { fileId: 'file', contentHash: 'old', updatedAt: '2020-01-01T00:00:00Z' }
     return Promise.resolve(Response.json({ ...project, composition: snapshot('cloud').composition }))
   })
   const device = newDevice()
-  const meta = { projectName: 'Trip', savedAtMs: Date.now() }
-  device.vault.set('file', { json: JSON.stringify(snapshot('mine')), meta })
+  device.vault.set('file', {
+    json: JSON.stringify(snapshot('mine')),
+    meta: { projectName: 'Trip', savedAtMs: Date.now(), ...meta },
+  })
   const { session } = await openPage(device, { apiBase: 'http://cloud.test' })
   const { useProjectSync } = await import('./useProjectSync')
   expect(await session.openProject('org', 'file', 'Trip')).toBeNull()
 
-  let shown = snapshot('cloud, with a clip marked missing')
-  const save = () => session.queueSave('org', () => shown)
+  const editor = { shown: snapshot('cloud, with a clip marked missing') }
+  const save = () => session.queueSave('org', () => editor.shown)
   const saving = {
     workspace: shallowRef('org'),
-    currentSavePayload: () => shown,
+    currentSavePayload: () => editor.shown,
     saveNow: () => (save(), session.flushSave('org')),
+    rename: name => (session.rename(name), save()),
   } as Partial<ProjectSaving> as ProjectSaving
-  const sync = useProjectSync(saving, () => {})
+  return { saves, device, session, editor, save, sync: useProjectSync(saving, () => {}) }
+}
+
+test('what the editor changes by itself never replaces the copy that a person is asked about', async () => {
+  const { saves, device, editor, save, sync } = await openTrip()
   vi.useFakeTimers()
   const checked = sync.checkVault()
   save()
+  expect(sync.isExamining.value).toBe(true)
   await checked
-  expect(sync.choice.value?.verdict).toBe('local-ahead')
+  expect([sync.isExamining.value, sync.choice.value?.verdict]).toEqual([false, 'local-ahead'])
   await vi.advanceTimersByTimeAsync(30_000)
   expect(titleOf(JSON.parse(device.vault.get('file')?.json ?? '{}').composition)).toBe('mine')
   expect(saves).toEqual([])
 
-  shown = snapshot('mine')
+  editor.shown = snapshot('mine')
   await sync.keepThisDevicesCopy()
   expect(saves.map(({ composition, baseHash }) => [titleOf(composition), baseHash])).toEqual([
     ['mine', 'old'],
   ])
+})
+
+test('a name that the cloud has not got outlives a crash', async () => {
+  const hash = compositionHash(snapshot('mine').composition)
+  const marks = { localHash: hash, confirmedLocalHash: hash, serverHash: 'older', serverUpdatedAt: null }
+  const { saves, session, sync } = await openTrip({
+    projectName: 'Journey',
+    sync: { ...marks, isRenamed: true },
+  })
+  await sync.checkVault()
+  await session.flushSave('org')
+  expect([session.projectName.value, saves[0]?.projectName]).toEqual(['Journey', 'Journey'])
 })

@@ -28,6 +28,11 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
   })
   /** What was chosen is being done. */
   const isSettling = ref(false)
+  /** Whether a person will have to choose isn't known yet, and an edit made now could end up in neither copy. */
+  const isExamining = computed(() => {
+    const right = session.saveRight.value
+    return right.is === 'held' && right.choice === null
+  })
 
   const heldOf = ({ held }: CopyChoice) => held ?? saving.currentSavePayload().composition
 
@@ -56,6 +61,7 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
     const goOnSaving = session.holdSaving()
     const copy = await session.readVaultCopy()
     if (!copy || !session.open.value || session.vaultKey() !== key) return goOnSaving()
+    if (copy.isRenamed) saving.rename(copy.projectName)
     const verdict = compareSyncState({
       heldComposition: copy.payload.composition,
       heldLocalHash: copy.localHash,
@@ -176,6 +182,7 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
     choice,
     summary,
     isSettling,
+    isExamining,
     here,
     heldOf,
     checkVault,

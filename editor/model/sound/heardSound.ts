@@ -1,4 +1,4 @@
-import { clipEndMs, covers, isImageMime } from '../media'
+import { clipEndMs, covers, isImageMime, recordingOf } from '../media'
 import { copyOf } from '../store/copies'
 import { sourceTimeAt } from '../timing/speed'
 import type { EditorClip, EditorComposition } from '../types'
@@ -25,8 +25,7 @@ function heardClips({ tracks, clips }: EditorComposition): EditorClip[] {
 
 /** An upload gives a file another id, and cleaning a voice another file, with every word at its time. */
 function isSameRecording(one: EditorClip, other: EditorClip): boolean {
-  const fileOf = ({ voiceCleanup, orgFileId }: EditorClip) => voiceCleanup?.originalOrgFileId ?? orgFileId
-  return fileOf(one) === fileOf(other) || (one.srcUrl !== undefined && one.srcUrl === other.srcUrl)
+  return recordingOf(one) === recordingOf(other) || (one.srcUrl !== undefined && one.srcUrl === other.srcUrl)
 }
 
 const sourceMsAt = (clip: EditorClip, atMs: number) => clip.inMs + sourceTimeAt(clip, atMs - clip.startMs)

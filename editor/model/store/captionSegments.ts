@@ -9,6 +9,9 @@ export interface CaptionSegment {
   words?: { text: string; startMs: number; endMs: number }[]
 }
 
+/** The language key of lines that were taken from the timeline. */
+export const ORIGINAL = 'original'
+
 export type CaptionsByLanguage = Record<string, CaptionSegment[]>
 
 /** The caption lines of every language, and the language on the timeline. Replaced as a whole, never edited. */

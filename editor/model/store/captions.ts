@@ -5,7 +5,7 @@ import { pickCaptionEmoji } from '../text/captionEmoji'
 import { layoutCaptionWords } from '../text/captionLayout'
 import type { CaptionLook } from '../text/captionLooks'
 import type { CaptionAnim, ClipText, EditorClip, EditorTrack } from '../types'
-import type { CaptionsByLanguage, CaptionSegment } from './captionSegments'
+import { ORIGINAL, type CaptionsByLanguage, type CaptionSegment } from './captionSegments'
 import { linesFollowing, settleCaptions } from './captionTimes'
 import { copyOf } from './copies'
 import { wordsShifted } from './cuts'
@@ -13,9 +13,6 @@ import { CAPTION_LAYER_LABEL, insertLayer, moveAside } from './layers'
 import { newClip } from './newClips'
 import { isFree } from './placing'
 import { inStartOrder, type StoreState } from './state'
-
-/** The language key of lines that were taken from the timeline. */
-const ORIGINAL = 'original'
 
 const isSameText = (one: CaptionSegment, other: CaptionSegment) =>
   one.text.trim().toLowerCase() === other.text.trim().toLowerCase()

@@ -81,6 +81,7 @@ export function mediaFacts(state: StoreState) {
           ...(label && { label }),
           hasAudio: media.hasAudio === false ? false : undefined,
           unresolved: undefined,
+          voiceCleanup: undefined, // of the former recording, which “Remove cleanup” would bring back
         })
       }
     },

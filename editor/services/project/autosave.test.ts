@@ -114,6 +114,14 @@ test('an edit just before another project opens goes to its own copy alone', asy
   expect(heldTitle()).toBe('last words')
 })
 
+test('an edit made while the copy on this device is examined is kept when another project opens', async () => {
+  const goOn = page.session.holdSaving()
+  edit('last words')
+  page.session.openBlank({ projectName: 'Next', width: 1080, height: 1080, fps: 30 })
+  goOn()
+  await vi.waitFor(() => expect(heldTitle()).toBe('last words'))
+})
+
 test('an edit made during a save is not replaced by the older copy that the save confirms', async () => {
   edit('one')
   const saving = page.session.flushSave(org)

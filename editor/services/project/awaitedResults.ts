@@ -25,6 +25,8 @@ interface Asked {
   orgId: string
   clipId: string
   kind: 'video' | 'image' | 'voiceover' | 'cleanup' | 'look'
+  /** What a cleaned voice is made from: a clip that plays another recording by then has no use for it. */
+  recordingId?: string
 }
 
 export interface MadeFile {

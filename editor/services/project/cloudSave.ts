@@ -5,7 +5,7 @@ import { VideoEditorApi } from '../videoEditorApi'
 import type { NewProject, ProjectSave } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import { conflictIn, type SaveConflict } from './conflicts'
-import { findLandedProject, forgetFirstSave, isDeletedDraft, noteFirstSave } from './firstSaves'
+import { createLock, findLandedProject, forgetFirstSave, isDeletedDraft, noteFirstSave } from './firstSaves'
 import { withLock } from './pageLocks'
 import type { SavedDocument } from './savedDocument'
 
@@ -85,7 +85,7 @@ export async function createProject(
 ): Promise<SaveOutcome> {
   const { draftKey } = firstSave
   // One that still waits for its answer may make the project any moment.
-  const outcome = await withLock(`tovu-create:${draftKey}`, () => createOnce(orgId, document, firstSave))
+  const outcome = await withLock(createLock(draftKey), () => createOnce(orgId, document, firstSave))
   if (!('saved' in outcome) || !isDeletedDraft(draftKey)) return outcome
   await VideoEditorApi.deleteProject(orgId, outcome.saved.fileId)
   return { gone: true }

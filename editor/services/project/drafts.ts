@@ -1,5 +1,6 @@
 import type { UncleanProject } from '../../../bridge/durability'
 import { useEditorAuth } from '../accountSession'
+import { findLandedProject, unansweredDrafts } from './firstSaves'
 import { isDraftKey, workspaceOf } from './keptKeys'
 import { fileOfKept, keptProjects, sendKeptProject } from './keptProjects'
 import { withLockOrSkip } from './pageLocks'
@@ -16,6 +17,21 @@ export async function keptDrafts(orgId: string): Promise<UncleanProject[]> {
   return (await keptProjects()).filter(({ projectKey }) => isHere(projectKey) && !fileOfKept(projectKey))
 }
 
+/** The files that drafts have in the cloud already, by first saves of which no answer has come. */
+export async function filesOfDrafts(orgId: string): Promise<{ draftKey: string; fileId: string }[]> {
+  const unanswered = unansweredDrafts(orgId)
+  if (unanswered.length === 0) return []
+  const kept = new Set((await keptDrafts(orgId)).map(({ projectKey }) => projectKey))
+  const found = await Promise.all(
+    unanswered.map(async ({ draftKey, isDeleted }) => {
+      if (!isDeleted && !kept.has(draftKey)) return []
+      const landed = await findLandedProject(orgId, draftKey)
+      return landed && typeof landed === 'object' ? [{ draftKey, fileId: landed.fileId }] : []
+    }),
+  )
+  return found.flat()
+}
+
 /** The file that a draft became, or is about to become. */
 export async function fileOfDraft(draftKey: string): Promise<string | null> {
   await sending.get(draftKey)
@@ -23,6 +39,8 @@ export async function fileOfDraft(draftKey: string): Promise<string | null> {
 }
 
 export type TakenDraft = Promise<(() => void) | null>
+
+export const draftIsTaken = 'That project is still being saved, or open in another window'
 
 /**
  * Whoever edits a draft also saves it: nobody else opens or sends it before the answer is called. Null when it is
@@ -35,6 +53,14 @@ export function takeDraft(draftKey: string): TakenDraft {
   })
 }
 
+/** Whether another window edits, saves or sends it. */
+export async function isTakenElsewhere(draftKey: string): Promise<boolean> {
+  if (sending.has(draftKey)) return false
+  const letGo = await takeDraft(draftKey)
+  letGo?.()
+  return letGo === null
+}
+
 /** Sends the drafts that nobody edits to that folder. Answers how many reached the cloud and how many did not. */
 export async function sendDrafts(
   orgId: string,
@@ -45,11 +71,10 @@ export async function sendDrafts(
   let sent = 0
   for (const draft of folderId ? drafts : []) {
     const { projectKey } = draft
-    sending.set(
-      projectKey,
-      withLockOrSkip(lockOf(projectKey), () => sendKeptProject(orgId, draft, folderId)),
-    )
+    const sendOne = () => sendKeptProject(orgId, draft, folderId)
+    sending.set(projectKey, withLockOrSkip(lockOf(projectKey), sendOne))
     if (await fileOfDraft(projectKey)) sent++
+    sending.delete(projectKey)
   }
   return { sent, left: drafts.length - sent }
 }

@@ -1,7 +1,9 @@
+import { isSuccess } from '../apiResponse'
 import { FilesApi } from '../filesApi'
 import { VideoEditorApi } from '../videoEditorApi'
 import { compositionHash } from './compositionHash'
 import { isProjectFile } from '../fileKinds'
+import { withLockOrSkip } from './pageLocks'
 import { StoredList } from './storedList'
 
 /** A draft whose create was sent; it stays until an answer tells what came of it. */
@@ -10,6 +12,8 @@ interface FirstSaveSent {
   orgId: string
   hash: string
   sentAtMs: number
+  /** So is the draft, and so must be what came of this. */
+  isDeleted?: true
 }
 
 const stored = new StoredList<FirstSaveSent>(
@@ -28,9 +32,41 @@ export function forgetFirstSave(draftKey: string): void {
 }
 
 const deletedDrafts = new Set<string>()
-/** For good: a project that its first save still makes is deleted too. */
-export const noteDeletedDraft = (draftKey: string) => void deletedDrafts.add(draftKey)
+/** For good: a project that its first save made, or still makes, is deleted too. */
+export function noteDeletedDraft(draftKey: string): void {
+  deletedDrafts.add(draftKey)
+  const isOfIt = (sent: FirstSaveSent) => sent.draftKey === draftKey
+  stored.write(stored.read().map(sent => (isOfIt(sent) ? { ...sent, isDeleted: true } : sent)))
+}
 export const isDeletedDraft = (draftKey: string) => deletedDrafts.has(draftKey)
+
+/** Only one create of a draft is under way at a time. */
+export const createLock = (draftKey: string) => `tovu-create:${draftKey}`
+
+/** Drafts that the cloud may have, though no answer told so. */
+export function unansweredDrafts(orgId: string): { draftKey: string; isDeleted: boolean }[] {
+  const sent = stored.read().filter(first => first.orgId === orgId)
+  const drafts = sent.map(({ draftKey, isDeleted = false }) => ({ draftKey, isDeleted }))
+  return [...new Map(drafts.map(draft => [draft.draftKey, draft])).values()]
+}
+
+/** Deletes the projects that unanswered creates of deleted drafts made after all. Answers whether there were any. */
+export async function deleteLandedDrafts(orgId: string): Promise<boolean> {
+  const gone = unansweredDrafts(orgId).filter(({ isDeleted }) => isDeleted)
+  const deleted = await Promise.all(
+    gone.map(({ draftKey }) => withLockOrSkip(createLock(draftKey), () => deleteLanded(orgId, draftKey))),
+  )
+  return deleted.includes(true)
+}
+
+async function deleteLanded(orgId: string, draftKey: string): Promise<boolean> {
+  const landed = await findLandedProject(orgId, draftKey)
+  if (landed === null) forgetFirstSave(draftKey)
+  if (landed === null || typeof landed === 'string') return false
+  const { status } = await VideoEditorApi.deleteProject(orgId, landed.fileId)
+  if (isSuccess(status)) forgetFirstSave(draftKey)
+  return isSuccess(status)
+}
 
 /**
  * The project that an unanswered create of this draft made after all, null when there is none, or the error

@@ -1,3 +1,5 @@
+import { inTime } from '../inTime'
+
 type FindFolder = (orgId: string) => Promise<string | null>
 
 const none: FindFolder = async () => null
@@ -8,5 +10,11 @@ export function registerFolders(home: FindFolder, fallback: FindFolder): void {
   folders = { home, fallback }
 }
 
-export const homeFolder: FindFolder = orgId => folders.home(orgId).catch(() => null)
+/** Nobody waits long for it: a project can begin without a folder. */
+const patienceMs = 2000
+export const homeFolder: FindFolder = orgId =>
+  inTime(
+    folders.home(orgId).catch(() => null),
+    patienceMs,
+  )
 export const fallbackFolder: FindFolder = orgId => folders.fallback(orgId).catch(() => null)

@@ -1,11 +1,13 @@
 import type { UncleanProject } from '../../../bridge/durability'
 import { currentEditorShell } from '../editorShell'
+import { inTime } from '../inTime'
 import { VideoEditorApi } from '../videoEditorApi'
-import { createProject } from './cloudSave'
-import { forgetFirstSave, noteDeletedDraft } from './firstSaves'
+import { createProject, saveWaitMs } from './cloudSave'
+import { deleteLandedDrafts, forgetFirstSave, noteDeletedDraft } from './firstSaves'
 import { fileKey, isDraftKey, isMarkedFor, isOwnKey, projectOf } from './keptKeys'
 import { forgetVaultCopy, lookAtVaultCopy, readVaultCopy } from './projectVault'
 import { documentOf } from './savedDocument'
+import { StoredList } from './storedList'
 import { moveTakes } from './unfinishedTakes'
 
 /** What this device keeps of the signed-in person's projects. */
@@ -16,14 +18,19 @@ export async function keptProjects(which: 'all' | 'left open' = 'all'): Promise<
 }
 
 /** Projects that the cloud had and lost, because it had to begin anew. */
-export const projectsLostByCloud = (orgId: string) => projectsAbsent(orgId, 'missing')
+export const projectsLostByCloud = async (orgId: string) => (await projectsAbsent(orgId, 'missing')) ?? []
 
-/** Projects that were deleted while this device had edits of them that the cloud never got. */
-export async function projectsDeletedUnsaved(orgId: string): Promise<UncleanProject[]> {
+/**
+ * Projects that were deleted elsewhere while this device had edits of them that the cloud never got; null while the
+ * cloud can't tell.
+ */
+export async function projectsDeletedUnsaved(orgId: string): Promise<UncleanProject[] | null> {
+  const deleted = await projectsAbsent(orgId, 'deleted')
+  if (!deleted) return null
   const unsaved: UncleanProject[] = []
-  for (const project of await projectsAbsent(orgId, 'deleted')) {
+  for (const project of deleted) {
     const version = `${project.projectKey} ${project.savedAtMs}`
-    if (savedCopies.has(version)) continue
+    if (savedCopies.has(version) || wasDeletedHere(project)) continue
     if (await hasUnsavedWork(project.projectKey)) unsaved.push(project)
     else savedCopies.add(version)
   }
@@ -33,20 +40,42 @@ export async function projectsDeletedUnsaved(orgId: string): Promise<UncleanProj
 /** Copies in which nothing was found that the cloud never got. */
 const savedCopies = new Set<string>()
 
+interface Deletion {
+  fileId: string
+  atMs: number
+}
+
+const deletions = new StoredList<Deletion>(
+  'tovu-mallo-deletions-v1',
+  (value): value is Deletion => typeof value.fileId === 'string' && typeof value.atMs === 'number',
+)
+const deletionsKept = 200
+
+/** Whoever deletes a project here wants to see no more of it. Back from the bin, it still finds its edits. */
+export function noteDeletedHere(fileIds: readonly string[]): void {
+  const atMs = Date.now()
+  deletions.write([...deletions.read(), ...fileIds.map(fileId => ({ fileId, atMs }))].slice(-deletionsKept))
+}
+
+/** Edits that came later are another matter: another window had it open. */
+const wasDeletedHere = ({ projectKey, savedAtMs }: UncleanProject) =>
+  deletions.read().some(({ fileId, atMs }) => fileId === projectOf(projectKey) && savedAtMs < atMs)
+
 /** Whether this device has edits of a project that the cloud never got. */
 export async function hasUnsavedWork(key: string): Promise<boolean> {
   const copy = await lookAtVaultCopy(key)
   return copy !== null && copy.localHash !== copy.mark?.localHash
 }
 
-async function projectsAbsent(orgId: string, how: 'missing' | 'deleted'): Promise<UncleanProject[]> {
+async function projectsAbsent(orgId: string, how: 'missing' | 'deleted'): Promise<UncleanProject[] | null> {
   const projects = (await keptProjects()).filter(({ projectKey }) => !isDraftKey(projectKey))
   if (projects.length === 0) return []
   const asked = projects.map(({ projectKey, savedAtMs }) => {
     return { id: projectOf(projectKey), savedAtMs: Math.round(savedAtMs) }
   })
   const { data } = await VideoEditorApi.absentProjects(orgId, asked)
-  const absent = new Set(data?.[how])
+  if (!data) return null
+  const absent = new Set(data[how])
   return projects.filter(({ projectKey }) => absent.has(projectOf(projectKey)))
 }
 
@@ -94,12 +123,13 @@ export async function becomeFile(key: string, fileId: string, newKey: string): P
   forgetFirstSave(key)
 }
 
-/** It is on this device alone, so this is for good. Should it have reached the cloud a moment ago, it goes there too. */
+/** It is on this device alone, so this is for good. Should it have reached the cloud all the same, it goes there too. */
 export async function deleteKeptProject(orgId: string, key: string): Promise<void> {
   noteDeletedDraft(key)
   await forgetVaultCopy(key)
   const fileId = fileOfKept(key)
   if (fileId) await VideoEditorApi.deleteProject(orgId, fileId)
+  else await inTime(deleteLandedDrafts(orgId), saveWaitMs)
 }
 
 /** For an account that is deleted. What names nobody may be somebody else's, and stays. */

@@ -55,6 +55,21 @@ test('folders and projects are made, renamed, copied, moved and deleted', async 
   expect(names()).toEqual(['Copied', 'new folder 2', 'Trip-copy-2', 'Trip'])
 })
 
+test('projects of this device alone show before the cloud has answered', async () => {
+  const { cloud, page, library, names } = await start()
+  editNew(page, cloud.orgId, 'Saved')
+  await page.session.flushSave(cloud.orgId)
+  editNew(page, cloud.orgId, 'Begun')
+  await page.session.vaultNow()
+  page.session.close()
+  cloud.network.holds = /video-projects\/missing$/
+  const refreshing = library.refresh()
+  await vi.waitFor(() => expect(names()).toEqual(['Begun', 'Saved']))
+  cloud.network.holds = null // the question may still be on its way there
+  cloud.network.letGo()
+  await refreshing
+})
+
 test('a refused delete says so and leaves the entry', async () => {
   const { cloud, library, named, names } = await start()
   await addProject(cloud, 'Trip', library.rootFolderId.value)
@@ -127,6 +142,22 @@ test('edits that a deleted project never got lead home, and it can go on as a ne
   expect(await listed()).toEqual([{ name: 'Trip', isDraft: false }])
 })
 
+test('a project that is deleted here does not stay for the edits that the cloud never got', async () => {
+  const { cloud, device, page } = await start()
+  editNew(page, cloud.orgId, 'Trip')
+  await page.session.flushSave(cloud.orgId)
+  page.session.queueSave(cloud.orgId, () => snapshot('Last words'))
+  await page.session.vaultNow()
+  page.kill()
+
+  const next = await openPage(device, cloud.connection)
+  const library = next.useProjectLibrary()
+  await library.refresh()
+  expect(await library.remove([...library.entries.value])).toBeNull()
+  expect(library.entries.value).toEqual([])
+  expect(device.vault.size).toBe(1) // for the day it comes back from the bin
+})
+
 test('a project that was saved to the end stays deleted', async () => {
   const { cloud, page, library, named, names } = await start()
   editNew(page, cloud.orgId, 'Trip')
@@ -168,19 +199,48 @@ test.each(['before its save is sent', 'while its save is on the way'])(
   },
 )
 
-test('a project that is deleted here while it is open can go on as a new one', async () => {
+test('what a lost first save made is deleted with its project, if need be at the next start', async () => {
+  const { cloud, device, page, library, named, names } = await start()
+  cloud.network.losesAnswersTo = /^POST .*video-projects$/
+  for (const name of ['First', 'Second']) {
+    editNew(page, cloud.orgId, name)
+    await page.session.flushSave(cloud.orgId)
+  }
+  page.session.close()
+  await library.refresh()
+  expect(names()).toEqual(['First', 'Second']) // each once
+  expect(await library.remove([named('First')])).toBeNull()
+  expect(names()).toEqual(['Second'])
+  cloud.network.losesAnswersTo = /./
+  await library.remove([named('Second')])
+  page.kill()
+
+  cloud.network.losesAnswersTo = null
+  const next = await openPage(device, cloud.connection)
+  const { deleteLandedDrafts } = await import('./firstSaves')
+  expect(await deleteLandedDrafts(cloud.orgId)).toBe(true)
+  await next.useProjectLibrary().refresh()
+  expect(next.useProjectLibrary().entries.value).toEqual([])
+})
+
+test.each([null, /./])('a project deleted here while it is open can go on as a new one', async lost => {
   const { cloud, page, library, named, names } = await start()
   const { session } = page
   editNew(page, cloud.orgId, 'Trip')
   await session.vaultNow()
+  cloud.network.losesAnswersTo = lost
+  if (lost) await session.flushSave(cloud.orgId)
   session.minimized.value = true
   await library.refresh()
   await library.remove([named('Trip')])
+  cloud.network.losesAnswersTo = null
   await session.flushSave(cloud.orgId)
   expect(session.saveRight.value.is).toBe('gone')
   await session.keepAsNew()
   expect(titleOf((await session.readVaultCopy())?.payload.composition)).toBe('Trip')
   await session.flushSave(cloud.orgId)
+  const { deleteLandedDrafts } = await import('./firstSaves')
+  expect(await deleteLandedDrafts(cloud.orgId)).toBe(false)
   await library.refresh()
   expect([names(), session.saveRight.value.is]).toEqual([['Trip'], 'saving'])
 })

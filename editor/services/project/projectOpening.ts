@@ -9,7 +9,7 @@ import type { OpenedProject } from '../videoEditorRecords'
 import { saveWaitMs } from './cloudSave'
 import { compositionHash } from './compositionHash'
 import type { CurrentProject } from './currentProject'
-import { fileOfDraft, takeDraft, type TakenDraft } from './drafts'
+import { draftIsTaken, fileOfDraft, takeDraft, type TakenDraft } from './drafts'
 import { claimLease, type EditLease } from './editLease'
 import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
@@ -164,7 +164,7 @@ export class ProjectOpening {
     const isLeftHere = this.current.project.value.vaultKey === key
     const takenDraft = isDraftKey(key) && !isLeftHere ? takeDraft(key) : undefined
     const letGo = await takenDraft
-    if (letGo === null) return 'That project is still being saved, or open in another window'
+    if (letGo === null) return draftIsTaken
     try {
       return await this.showKept(orgId, project, takenDraft)
     } finally {

@@ -12,6 +12,7 @@ import {
 } from './cloudSave'
 import { compositionHash } from './compositionHash'
 import { takenOverBy, type SaveConflict } from './conflicts'
+import { forgetFirstSave } from './firstSaves'
 import { fallbackFolder } from './folderFallback'
 import { becomeFile } from './keptProjects'
 import { type OpenProject, untitled } from './openProject'
@@ -227,6 +228,7 @@ export class ProjectSaver {
   /** The project has become a draft, which the next save gives a new file. */
   async beginAnew(formerKey: string): Promise<void> {
     const { project } = this
+    forgetFirstSave(formerKey) // or the new project, being equal, would be taken for what is to be deleted
     this.confirmed = this.marksOf(null)
     this.isVaultBehind = true
     this.resume()
@@ -276,6 +278,10 @@ export class ProjectSaver {
 
   /** Another project takes its place. The vault keeps what the cloud did not get. */
   retire(): void {
+    if (this.examination) {
+      void this.examination.then(() => this.retire())
+      return
+    }
     void this.vaultNow()
     this.retired = true
     for (const timer of [this.vaultTimer, this.cloudTimer, this.retryTimer]) cancel(timer)
@@ -404,7 +410,7 @@ export class ProjectSaver {
     project.saveError.value = null
     project.serverBehindSince.value = null
     if (!draftKey) {
-      await this.vault.add({ confirmed: this.confirmed }) // else the next whole copy has them
+      await this.vault.add({ confirmed: this.marks }) // else the next whole copy has them
       return
     }
     // Edits made during the save are in the draft's copy already: the project's own must hold them too.
@@ -431,11 +437,15 @@ export class ProjectSaver {
     this.vaultTimer = cancel(this.vaultTimer)
     this.isVaultBehind = false
     const name = project.name.value || untitled
-    const isWritten = await this.vault.write(document, name, this.confirmed)
+    const isWritten = await this.vault.write(document, name, this.marks)
     if (isWritten) forgetTakesNamedIn(project.vaultKey, () => document.json)
     if (isWritten === false) this.isVaultBehind = true
     if (this.retired || isWritten === null) return
     project.vaultFailing.value = !isWritten
+  }
+
+  private get marks(): ConfirmedMarks {
+    return { ...this.confirmed, isRenamed: this.project.isRenamed.value }
   }
 
   private marksOf(confirmedLocalHash: string | null): ConfirmedMarks {

@@ -22,6 +22,8 @@ export interface VaultAddition {
 interface HeldCopy {
   payload: SaveSnapshot
   projectName: string
+  /** The cloud does not know it by that name yet. */
+  isRenamed: boolean
   savedAtMs: number
   localHash: string
   /** Null while the cloud has confirmed no save of it. */
@@ -94,8 +96,10 @@ export async function lookAtVaultCopy(key: string): Promise<HeldCopy | null> {
 }
 
 /** Before anything replaces it: the vault's history keeps copies, not what was added to them. */
-async function makeWhole(key: string, { payload, projectName, localHash, mark }: HeldCopy): Promise<void> {
+async function makeWhole(key: string, held: HeldCopy): Promise<void> {
+  const { payload, projectName, isRenamed, localHash, mark } = held
   const sync = {
+    isRenamed,
     localHash,
     confirmedLocalHash: mark?.localHash ?? null,
     serverHash: mark?.serverHash ?? null,
@@ -123,7 +127,9 @@ function heldCopyOf({ json, meta, added = '', isRevision = false }: VaultCopy): 
       }
     : null
   const isPatched = changes.length > 0
-  return { payload, projectName: meta.projectName, savedAtMs, localHash, mark, isRevision, isPatched }
+  const { projectName } = meta
+  const isRenamed = confirmed?.isRenamed === true
+  return { payload, projectName, isRenamed, savedAtMs, localHash, mark, isRevision, isPatched }
 }
 
 /** The last line may be broken off, and after a crash the lines may belong to the copy before. */

@@ -437,6 +437,21 @@ test('while a deleted project goes on as a new one, nobody else sends it, and a 
   expect(titleOf(JSON.parse(device.vault.get(kept)?.json ?? '{}').composition)).toBe('two')
 })
 
+test('a project that only this device has is not deleted while another window has yet to save it', async () => {
+  const { cloud, device, page } = await start()
+  stubLocks()
+  newProject(page, 'Trip')
+  cloud.network.refusesWith = 503
+  await save(page, cloud.orgId, 'one')
+  const draftKey = page.session.vaultKey()
+  page.session.close()
+  const other = await openPage(device, cloud.connection)
+  expect(await other.session.deleteKept(cloud.orgId, draftKey)).toContain('open in another window')
+  cloud.network.refusesWith = null
+  await page.session.flushSave(cloud.orgId)
+  expect(await projectFiles(cloud)).toHaveLength(1)
+})
+
 test('a draft whose save gets no answer is not waited for without end', async () => {
   const { cloud, page } = await start()
   stubLocks()

@@ -7,6 +7,7 @@ import type { ExportSettings, ProjectVisibility } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import { takenOverBy } from './conflicts'
 import { CurrentProject } from './currentProject'
+import { draftIsTaken, isTakenElsewhere } from './drafts'
 import { leaseHolder } from './editLease'
 import { deleteKeptProject } from './keptProjects'
 import { releaseUploadedStash } from './journal/stash'
@@ -190,10 +191,13 @@ function saveOperations(current: CurrentProject) {
     vaultNow: () => current.saver.vaultNow(),
     /** Waits a little until the project that was closed last is saved. */
     finishSaving: () => current.finishSaving(),
-    /** A project that only this device has is deleted for good. */
-    async deleteKept(orgId: string, vaultKey: string): Promise<void> {
+    /** A project that only this device has is deleted for good. Null, or why it stays. */
+    async deleteKept(orgId: string, vaultKey: string): Promise<string | null> {
+      const isOwn = current.project.value.vaultKey === vaultKey
+      if (!isOwn && (await isTakenElsewhere(vaultKey))) return draftIsTaken // and would be saved again there
       current.drop(vaultKey)
       await deleteKeptProject(orgId, vaultKey)
+      return null
     },
     hasUnsyncedWork: () => current.saver.hasUnsyncedWork(),
     /** Keeps the vault's copy from being replaced while it is examined. Answers what ends that. */

@@ -38,7 +38,7 @@ async function openPage(apiBase: string, connection: object = {}) {
     capabilities: {},
     storage,
   })
-  const [{ editorWith }, blocks, voices, landing, { createMediaServices }, requests, looks] =
+  const [{ editorWith }, blocks, voices, landing, { createMediaServices }, requests, looks, cleaning] =
     await Promise.all([
       import('../testing/openEditor'),
       import('./useAiBlocks'),
@@ -47,6 +47,7 @@ async function openPage(apiBase: string, connection: object = {}) {
       import('../../host/services/mediaServices'),
       import('../../media-tools/voices/voiceoverRequests'),
       import('../../panels/colour/askForLook'),
+      import('../../media-tools/voices/askForCleanVoice'),
     ])
   const { aiGenerate, resolvePickedFile } = createMediaServices(
     () => 'org',
@@ -58,7 +59,7 @@ async function openPage(apiBase: string, connection: object = {}) {
     landing.useResultsLanding(opened.editor, voiceResults)
     return blocks.useAiBlocks(opened.editor)
   })
-  return { ...opened, ...ai, ...voiceResults, ...requests, ...looks }
+  return { ...opened, ...ai, ...voiceResults, ...requests, ...looks, ...cleaning }
 }
 
 type Page = Awaited<ReturnType<typeof openPage>>
@@ -155,6 +156,28 @@ test('a look reaches its clip when another one is selected, or the project close
   await expect.poll(() => comp.clipById(id)?.color?.temperature).toBe(0.4)
   expect(comp.clipById(id)?.effects).toHaveLength(1)
   expect(comp.clipById(other.id)?.color).toBeUndefined()
+})
+
+test('a cleaned voice waits while its clip plays another recording', async () => {
+  let answer: (answer: TestAnswer) => void = () => {}
+  const { apiBase, asked } = await cloudWith({
+    'voice-cleanup': () => new Promise(resolve => (answer = resolve)),
+  })
+  const { comp, askForCleanVoice } = await openPage(apiBase)
+  const clip = comp.addFileClip(comp.ensureAudioTrack().id, video('take'))
+  const asking = askForCleanVoice('org', clip, 'standard')
+  comp.resolveClipSource(clip.id, video('retake'))
+  await expect.poll(() => asked('voice-cleanup')).toHaveLength(1)
+  answer({ body: { data: voice } })
+  await asking
+  await new Promise(resolve => setTimeout(resolve, 50)) // what lands does so at once
+  expect(comp.clipById(clip.id)?.orgFileId).toBe('retake')
+  comp.undo()
+  await expect
+    .poll(() => comp.clipById(clip.id))
+    .toMatchObject({ orgFileId: 'voice', voiceCleanup: { originalOrgFileId: 'take' } })
+  comp.resolveClipSource(clip.id, video('retake'))
+  expect(comp.clipById(clip.id)).not.toHaveProperty('voiceCleanup')
 })
 
 test.each([

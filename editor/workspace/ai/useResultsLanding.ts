@@ -1,5 +1,6 @@
 import { onScopeDispose, watch } from 'vue'
 import { GRADE_DEFAULTS } from '../../model/look/grade'
+import { recordingOf } from '../../model/media'
 import { placeGrade } from '../../panels/colour/placeGrade'
 import {
   type AwaitedResult,
@@ -33,7 +34,7 @@ export type LandingContext = Pick<EditorContext, 'comp' | 'playback' | 'props' |
 
 /**
  * Brings what the cloud made to the clip that it was made for: at once, when its project is opened again, or when
- * undo brings the clip back.
+ * undo brings the clip or its recording back.
  */
 export function useResultsLanding(
   { comp, playback, props, shelf, showToast }: LandingContext,
@@ -47,7 +48,9 @@ export function useResultsLanding(
 
   function isHere(result: AwaitedResult): boolean {
     if (isOver || !props.modelValue || readOnly.value || result.orgId !== (props.orgId ?? '')) return false
-    return isResultFor(project.value, result) && comp.clipById(result.clipId) !== null
+    const clip = comp.clipById(result.clipId)
+    if (!clip || !isResultFor(project.value, result)) return false
+    return !result.recordingId || result.recordingId === recordingOf(clip)
   }
   const waiting = () => results.value.filter(isHere)
 

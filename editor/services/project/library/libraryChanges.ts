@@ -3,6 +3,7 @@ import { FilesApi } from '../../filesApi'
 import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { VideoEditorApi } from '../../videoEditorApi'
+import { noteDeletedHere } from '../keptProjects'
 import { projectExtensionOf } from '../projectFiles'
 import type { EditorSession } from '../useEditorSession'
 import { copyFolder, copyProject } from './copyItems'
@@ -56,7 +57,9 @@ export class LibraryChanges {
     return this.change([], async () => {
       this.state.selection.value = new Set()
       const inCloud = entries.filter(isInCloud)
-      for (const { id } of entries.filter(({ isDraft }) => isDraft)) await this.session.deleteKept(orgId, id)
+      let refusal: Failure = null
+      for (const { id } of entries.filter(({ isDraft }) => isDraft))
+        refusal = (await this.session.deleteKept(orgId, id)) ?? refusal
       if (inCloud.length > 0) await this.session.finishSaving()
       const loose = inCloud
         .filter(entry => entry.kind === 'project' && !entry.bundleId)
@@ -68,7 +71,9 @@ export class LibraryChanges {
           return VideoEditorApi.deleteProject(orgId, entry.id)
         })
       if (loose.length) requests.unshift(() => FilesApi.bulkDelete(orgId, { fileIds: loose }))
-      return firstFailure(requests, 'Could not delete that.')
+      const failure = await firstFailure(requests, 'Could not delete that.')
+      if (!failure) noteDeletedHere(inCloud.map(({ id }) => id))
+      return failure ?? refusal
     })
   }
 

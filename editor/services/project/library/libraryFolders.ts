@@ -4,9 +4,8 @@ import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { isProjectFile } from '../../fileKinds'
 import { LibraryCache } from './libraryCache'
-import { keptDrafts } from '../drafts'
-import { projectsDeletedUnsaved } from '../keptProjects'
-import { draftEntry, libraryItemKey, listingOf, type FolderCrumb, type LibraryEntry } from './libraryEntry'
+import { KeptEntries } from './keptEntries'
+import { libraryItemKey, listingOf, type FolderCrumb, type LibraryEntry } from './libraryEntry'
 import { currentOrgId, type LibraryState } from './libraryState'
 
 export const VIDEO_PROJECTS_FOLDER = 'Video Projects'
@@ -19,8 +18,7 @@ export class LibraryFolders {
   private shownOrg: string | null = null
   private findingRoot: Promise<string | null> | null = null
   private looseProjectsMoved = false
-  /** Projects that only this device has, shown at the root. */
-  private drafts: LibraryEntry[] = []
+  private kept = new KeptEntries()
   private listed: readonly LibraryEntry[] = []
   /** What a listing last complained of; other messages are not its own to take away. */
   private complaint = ''
@@ -44,11 +42,12 @@ export class LibraryFolders {
     const orgId = currentOrgId()
     if (state.error.value === this.complaint) state.error.value = ''
     try {
-      await this.ensureRoot()
+      const findingRoot = this.ensureRoot()
+      const findingKept = orgId && state.atRoot.value ? this.findKept(orgId, number) : undefined
+      await findingRoot
       const folderId = state.currentFolderId.value
-      const findingDrafts = orgId && state.atRoot.value ? this.findDrafts(orgId, number) : undefined
       if (orgId && folderId && number === this.listing) await this.list(orgId, folderId, number)
-      await findingDrafts
+      await findingKept
     } catch (failure) {
       const reason = messageOf(failure)
       if (number === this.listing) this.complain(`Could not load your projects — ${reason}`)
@@ -92,9 +91,10 @@ export class LibraryFolders {
     this.show(remembered ?? [])
     state.loading.value = !remembered
     state.stale.value = remembered !== null
-    const [folders, files] = await Promise.all([
+    const [folders, files, takeComparison] = await Promise.all([
       FilesApi.listFolders(orgId, { scope: 'org', parentFolderId: folderId }),
       FilesApi.list(orgId, { scope: 'org', folderId, recursive: false }),
+      this.kept.compare(orgId),
     ])
     if (number !== this.listing) return
     state.offline.value = folders.status === 0 || files.status === 0
@@ -104,6 +104,7 @@ export class LibraryFolders {
       await this.folderIsGone(orgId, number, isRetry)
     } else {
       const entries = listingOf(dataOf(folders).folders, dataOf(files).files)
+      takeComparison()
       cache.remember(orgId, folderId, entries)
       this.show(entries)
       const listed = new Set(state.entries.value.map(libraryItemKey))
@@ -138,17 +139,17 @@ export class LibraryFolders {
     ])
   }
 
-  private async findDrafts(orgId: string, number: number): Promise<void> {
-    const kept = await Promise.all([keptDrafts(orgId), projectsDeletedUnsaved(orgId)])
-    const drafts = kept.flat().map(draftEntry)
-    if (number !== this.listing || drafts.length + this.drafts.length === 0) return
-    this.drafts = drafts
-    this.show(this.listed)
+  private async findKept(orgId: string, number: number): Promise<void> {
+    await this.kept.find(orgId, take => {
+      if (number !== this.listing) return
+      take()
+      this.show(this.listed)
+    })
   }
 
   private show(listed: readonly LibraryEntry[]): void {
     this.listed = listed
-    this.state.entries.value = this.state.atRoot.value ? [...this.drafts, ...listed] : listed
+    this.state.entries.value = this.kept.among(listed, this.state.atRoot.value)
   }
 
   private async findRoot(orgId: string): Promise<string | null> {
@@ -212,7 +213,8 @@ export class LibraryFolders {
     this.findingRoot = null
     this.looseProjectsMoved = false
     state.rootFolderId.value = state.clipboard.value = null
-    state.path.value = state.entries.value = this.listed = this.drafts = []
+    state.path.value = state.entries.value = this.listed = []
+    this.kept = new KeptEntries()
     state.selection.value = new Set()
   }
 

@@ -1,0 +1,46 @@
+import type { UncleanProject } from '../../../../bridge/durability'
+import { filesOfDrafts, keptDrafts } from '../drafts'
+import { fileOfKept, projectsDeletedUnsaved } from '../keptProjects'
+import { draftEntry, type LibraryEntry } from './libraryEntry'
+
+const isSent = ({ id }: LibraryEntry) => fileOfKept(id) !== null
+
+/** The projects of a workspace that only this device has, and how they go with those that the cloud lists. */
+export class KeptEntries {
+  private drafts: readonly LibraryEntry[] = []
+  /** Deleted in the cloud, which never got their last edits. */
+  private deleted: readonly LibraryEntry[] = []
+  /** What drafts have in the cloud already, by saves that were never answered. */
+  private landed: Awaited<ReturnType<typeof filesOfDrafts>> = []
+
+  /** Looks for them anew. Drafts are told of at once, whether or not the cloud answers. */
+  async find(orgId: string, tell: (take: () => void) => void): Promise<void> {
+    const entriesOf = (projects: UncleanProject[]) => projects.map(draftEntry)
+    await Promise.all([
+      keptDrafts(orgId).then(found =>
+        tell(() => (this.drafts = [...entriesOf(found), ...this.drafts.filter(isSent)])),
+      ),
+      projectsDeletedUnsaved(orgId).then(found => found && tell(() => (this.deleted = entriesOf(found)))),
+    ])
+  }
+
+  /** Call it with the question for a folder's listing, and the answer of this when that is there. */
+  async compare(orgId: string): Promise<() => void> {
+    const sent = new Set(this.drafts.filter(isSent).map(({ id }) => id))
+    const landed = await filesOfDrafts(orgId)
+    return () => {
+      this.landed = landed
+      this.drafts = this.drafts.filter(({ id }) => !sent.has(id))
+    }
+  }
+
+  /** A draft shows in place of its file, until a listing that was asked for after it was sent. */
+  among(listed: readonly LibraryEntry[], atRoot: boolean): readonly LibraryEntry[] {
+    const hidden = new Set([
+      ...this.drafts.map(({ id }) => fileOfKept(id)),
+      ...this.landed.filter(({ draftKey }) => !fileOfKept(draftKey)).map(({ fileId }) => fileId),
+    ])
+    const others = listed.filter(({ id }) => !hidden.has(id))
+    return atRoot ? [...this.drafts, ...this.deleted, ...others] : others
+  }
+}
