@@ -87,8 +87,10 @@ test('files are uploaded, named, moved, copied, deleted and had back', async () 
   await item(page, 'notes (2).txt').waitFor()
 })
 
-test('the keys alone open folders and files, and a click means what lay under it', async () => {
-  const { page } = await startApp()
+test('the keys alone open folders, files, projects and menus, and a click means what lay under it', async () => {
+  const app = await startApp()
+  const { page } = app
+  await cloudOf(app).addProject('Trip')
   await openCloudFiles(page)
   await newFolder(page, 'Papers')
   await upload(page, [textFile('a.txt', 'first'), textFile('b.txt', 'second')])
@@ -115,8 +117,15 @@ test('the keys alone open folders and files, and a click means what lay under it
     await page.keyboard.press(key)
   await button(page, 'Back').click()
   await item(page, 'Papers').click()
-  await page.keyboard.press('Delete')
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
   await page.getByText('This action cannot be undone.').waitFor() // the bin keeps no empty folders
+  await page.keyboard.press('Escape')
+  await item(page, 'Video Projects').click()
+  await page.keyboard.press('Enter')
+  await item(page, 'Trip').click()
+  await page.keyboard.press('Enter')
+  await page.getByTestId('ave-export').waitFor()
 })
 
 test('a refused change is told, and what it concerned stays as it was', async () => {
@@ -220,6 +229,7 @@ test('a long folder is searched, sorted, scrolled and marked by a band', async (
 test('cloud media is picked into a project and found again from there', async () => {
   const app = await startApp()
   const { page } = app
+  await cloudOf(app).addProject('Trip')
   await openCloudFiles(page)
   await upload(page, [testMedia('red-2s.mp4'), testMedia('photo.png')])
   await upload(page, textFile('words.txt', 'x'))
@@ -230,6 +240,11 @@ test('cloud media is picked into a project and found again from there', async ()
   await page.getByTestId('elp-cloud-media').click()
   const picker = page.getByRole('dialog').filter({ hasText: 'Add media to the editor' })
   await picker.locator('.unusable', { hasText: 'words.txt' }).waitFor()
+  for (const folder of ['Video Projects', 'Trip'])
+    await picker.locator('[data-item]', { hasText: folder }).dblclick()
+  await picker.getByText('These files belong to the project').waitFor()
+  await picker.getByRole('button', { name: 'Back' }).click()
+  await picker.getByRole('button', { name: 'Back' }).click()
   await picker.locator('[data-item]', { hasText: 'photo.png' }).click()
   await picker.getByText('1 file selected').waitFor()
   await picker.getByRole('button', { name: 'Add', exact: true }).click()

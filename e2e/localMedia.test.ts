@@ -6,7 +6,7 @@ import { startApp } from './app'
 import { testMedia } from './media'
 import { newProject } from './project'
 
-/** Plays a granted file in the window and answers where it stands after a jump. */
+/** Jumps to a place in a granted file and plays it from there; answers where that was. */
 const playAt = (page: Page, id: string, seconds: number) =>
   page.evaluate(
     async ([source, at]) => {
@@ -19,8 +19,9 @@ const playAt = (page: Page, id: string, seconds: number) =>
       })
       video.currentTime = at
       await new Promise(done => (video.onseeked = done))
+      const time = video.currentTime
       await video.play()
-      return { time: video.currentTime, width: video.videoWidth }
+      return { time, width: video.videoWidth }
     },
     [`http://media.localhost/${id}`, seconds] as const,
   )
@@ -64,4 +65,24 @@ test('who signs out and in again finds the footage of this device in place', asy
   await page.getByRole('button', { name: /^Continue as / }).click()
   await page.getByRole('option').dblclick()
   await expect.poll(stageWidth).toBe(1280)
+})
+
+test('what is chosen in place of missing footage is measured, to be added at its full length', async () => {
+  const first = await startApp()
+  const file = join(first.dataDir, 'mine.mp4')
+  await copyFile(testMedia('timer-10s.mp4'), file)
+  const { page } = await first.restart({ env: { TOVU_PICK_FILES: file } })
+  await newProject(page)
+  await page.getByRole('button', { name: 'Choose files' }).click()
+  await page.getByTestId('elp-media').click()
+  await page.getByTestId('ave-close').click()
+  await rm(file)
+  await page.getByRole('option').dblclick()
+
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Locate…' }).click()
+  await (await chooser).setFiles(testMedia('red-2s.mp4'))
+  await page.getByTestId('elp-media').getByText('00:02').waitFor()
+  await page.getByTestId('elp-media').click()
+  await page.getByText('00:00.0 → 00:02.0').waitFor()
 })

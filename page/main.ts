@@ -6,6 +6,7 @@ import './styles/window.css'
 import { createApp } from 'vue'
 import { pageHostName } from '../bridge/host'
 import { createTovuShell } from '../bridge/tovuShell'
+import { dropBrowserHabits } from '../editor/services/browserHabits'
 import { keepFocusPlace } from '../editor/services/focusPlace'
 import App from './App.vue'
 import { finishWrites } from './lastWrites'
@@ -29,4 +30,5 @@ if (navigator.userAgent.includes('Macintosh')) {
 }
 
 keepFocusPlace(document)
+dropBrowserHabits(document)
 createApp(App).use(createInterface()).mount('#app')

@@ -15,6 +15,11 @@ export interface LaunchOptions {
   /** The loopback server, and the names under which this browser may reach it. */
   port: number
   hosts: readonly string[]
+  /**
+   * What listens there, for the browser to hold on to: it outlives a crash of ours by a moment, and if the port were free
+   * then, another user of this computer could answer its windows.
+   */
+  listener?: number | null
   flags?: readonly string[]
 }
 
@@ -86,7 +91,7 @@ export function launch(options: LaunchOptions): Browser {
       ...(options.debugPort ? ['--remote-debugging-port=0'] : []),
       ...(options.flags ?? []),
     ],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe', ...(options.listener ? [options.listener] : [])] },
   )
   const exited = exitOf(child)
   const commands = child.stdio[3] as Writable

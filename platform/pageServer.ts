@@ -27,6 +27,8 @@ export interface PageServerOptions extends Pick<
 
 export interface PageServer {
   port: number
+  /** What listens there, as a file descriptor; null on Windows, which has none. */
+  listener: number | null
   close(): void
 }
 
@@ -76,8 +78,10 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(0, '127.0.0.1', resolve)
   })
+  const fd = (server as { _handle?: { fd: number } })._handle?.fd ?? -1
   return {
     port: (server.address() as AddressInfo).port,
+    listener: fd > 0 ? fd : null,
     close() {
       server.close()
       server.closeAllConnections()

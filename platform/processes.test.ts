@@ -1,11 +1,13 @@
 import { spawn, execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { once } from 'node:events'
 import { build } from 'vite'
 import { expect, test, vi } from 'vitest'
 import { pageFolder, startTestRuntime } from './testing/startTestRuntime'
+import type { AppWindow } from './types'
 
 /** The browser's processes on this profile. */
 function processesOf(profile: string): number[] {
@@ -32,7 +34,7 @@ test.each([
   await app.stop()
 })
 
-test('no browser is left behind when the process that started it is killed', async () => {
+test('when the process that started it is killed, the browser ends, and until then nobody gets its port', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'parent-'))
   const profile = join(folder, 'profile')
   await build({
@@ -42,14 +44,35 @@ test('no browser is left behind when the process that started it is killed', asy
   })
   const start = `const { startRuntime } = await import(${JSON.stringify(join(folder, 'runtime.js'))})
     const options = ${JSON.stringify({ profile, headless: true, pageFolder })}
-    await (await startRuntime(options)).openWindow()
-    console.log('open')`
+    const runtime = await startRuntime(options)
+    await runtime.openWindow()
+    console.log(runtime.port)`
   const parent = spawn(process.execPath, ['--input-type=module', '-e', start], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  await once(parent.stdout, 'data')
-  expect(processesOf(`user-data-dir=${profile}`)).not.toEqual([])
+  const [port] = await once(parent.stdout, 'data')
+  const browser = Math.min(...processesOf(`user-data-dir=${profile}`))
+  process.kill(browser, 'SIGSTOP')
   parent.kill('SIGKILL')
+  await once(parent, 'exit')
+  const stranger = createServer().listen(Number(port), '127.0.0.1')
+  const outcome = await once(stranger, 'listening').catch(({ code }) => code)
+  process.kill(browser, 'SIGCONT')
+  expect(outcome).toBe('EADDRINUSE')
   await vi.waitFor(() => expect(processesOf(profile)).toEqual([]))
   rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+})
+
+test('workers run though nobody inspects the page', async () => {
+  const app = await startTestRuntime()
+  const answered = vi.fn()
+  app.runtime.handle('answered', answered)
+  await app.page.evaluate(`__tovuHost.on('start', () => {
+    const worker = new Worker(URL.createObjectURL(new Blob(['postMessage(1)'])))
+    worker.onmessage = () => __tovuHost.call('answered', [])
+  })`)
+  await app.browser.close() // it only lets go of the page; until then it would wake the worker itself
+  app.runtime.push(app.runtime.windows[0] as AppWindow, 'start', null)
+  await vi.waitFor(() => expect(answered).toHaveBeenCalled(), 10_000)
+  await app.stop()
 })

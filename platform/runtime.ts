@@ -30,7 +30,8 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   const hosts = [appHost, mediaHost, foreignHost]
   const browser = (() => {
     try {
-      return launch({ profile, headless, debugPort, port: server.port, hosts, flags })
+      const { port, listener } = server
+      return launch({ profile, headless, debugPort, port, listener, hosts, flags })
     } catch (error) {
       server.close()
       throw error

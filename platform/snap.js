@@ -35,7 +35,8 @@ export function snapFolder(program) {
 
 /**
  * Has bash run a program over pipes. Node joins a child by sockets, and snaps are cut off from those; what a shell joins
- * programs by reaches them.
+ * programs by reaches them. The first helper stays until the program ends, whatever becomes of us, and holds on to the
+ * listener in its place.
  */
 export const overPipes =
-  'exec "$0" "$@" 2> >(exec cat >&2 3<&- 4>&-) 3< <(exec cat <&3 2>&- 4>&-) 4> >(exec cat >&4 2>&- 3<&-)'
+  'exec "$0" "$@" 2> >({ cat >&2; exec cat >/dev/null; } 3<&- 4>&-) 3< <(exec cat <&3 2>&- 4>&-) 4> >(exec cat >&4 2>&- 3<&-)'

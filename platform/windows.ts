@@ -22,6 +22,11 @@ interface TargetInfo {
   openerFrameId?: string
 }
 
+interface StartedTarget {
+  sessionId: string
+  targetInfo: { type: string }
+}
+
 interface Setting {
   headless: boolean
   openExternal(url: string): void
@@ -155,9 +160,12 @@ export class Windows {
         answer.catch(() => {})
       },
     )
-    // Frames of others are prepared before they load.
-    session.on<{ sessionId: string }>('Target.attachedToTarget', ({ sessionId }) => {
-      shutIn(this.browser.session(sessionId)).catch(() => {}) // it is gone
+    // The browser holds back workers too, also those that nobody is told of. Frames of others are prepared first.
+    session.on<StartedTarget>('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const started = this.browser.session(sessionId)
+      const running =
+        targetInfo.type === 'worker' ? started.send('Runtime.runIfWaitingForDebugger') : shutIn(started)
+      running.catch(() => {}) // it is gone
     })
     session.on<{ sessionId: string }>('Target.detachedFromTarget', gone =>
       this.browser.forget(gone.sessionId),
@@ -167,7 +175,7 @@ export class Windows {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: framesOnly,
+        filter: framesAndWorkers,
       }),
       session.order('Page.enable'),
       session.order('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
@@ -294,4 +302,8 @@ export class Windows {
 }
 
 const pagesOnly = [{ type: 'page', exclude: false }, { exclude: true }]
-const framesOnly = [{ type: 'iframe', exclude: false }, { exclude: true }]
+const framesAndWorkers = [
+  { type: 'iframe', exclude: false },
+  { type: 'worker', exclude: false },
+  { exclude: true },
+]

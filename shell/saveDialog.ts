@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join, parse } from 'node:path'
+import { basename, dirname, extname, join, parse } from 'node:path'
 import { cutName } from '../media/fileNames'
 import { saveAs } from '../platform/dialogs'
 import type { FileType } from '../platform/types'
@@ -17,9 +17,20 @@ let lastFolder: string | null = null
 
 export const askWhereToSave: AskWhere = async ({ title, suggestedName, types }) => {
   const folder = lastFolder && existsSync(lastFolder) ? lastFolder : downloadsFolder()
-  const path = await saveAs({ title, suggestedPath: join(folder, plainFileName(suggestedName)), types })
-  if (path) lastFolder = dirname(path)
-  return path
+  const chosen = await saveAs({ title, suggestedPath: join(folder, plainFileName(suggestedName)), types })
+  if (!chosen) return null
+  lastFolder = dirname(chosen)
+  const path = join(lastFolder, usableName(basename(chosen), extname(suggestedName)))
+  // The dialog asked whether the file with the name as typed may be replaced, and no other.
+  return path === chosen || !existsSync(path)
+    ? path
+    : askWhereToSave({ title, suggestedName: basename(path), types })
+}
+
+/** As typed, unless it is too long for the disk or lacks its ending. */
+function usableName(typed: string, ending: string): string {
+  const { name, ext } = /\.[a-z\d]{2,5}$/i.test(typed) ? parse(typed) : { name: typed, ext: ending }
+  return cutName(name) + ext
 }
 
 export function plainFileName(suggested: string): string {

@@ -3,11 +3,12 @@ import { findFile } from '../files/records'
 import { Refusal } from '../refusal'
 import { type App, fields, listOf, oneOf, type Shape, text } from '../shapes'
 import { captionLines } from './captionLines'
-import { heardPieces, payloadClip } from './heardPieces'
+import { heardPieces, payloadClip, type PayloadClip } from './heardPieces'
 import { listenForVoices } from './listening'
 import { hasRecogniser, recogniseWords } from './recogniser'
 import { partsToRecognise, speechStretches } from './speechStretches'
 import { mixTimeline } from './timelineSound'
+import { withoutMusic } from './withoutMusic'
 import { fromTheirOnsets } from './wordOnsets'
 
 const largestRequest = 64 * 1024 ** 2
@@ -47,13 +48,18 @@ export function captionRoutes(app: App, cloud: Cloud): void {
     const { signal } = left
     const endMs = Math.max(0, ...clips.map(clip => clip.startMs + clip.durationMs))
     const range = { startMs: rangeStartMs ?? 0, endMs: Math.min(endMs, rangeEndMs ?? endMs) }
-    const samples = await mixTimeline(clips.flatMap(heardPieces), range, {
+    const mixing = {
       ffmpeg: cloud.ffmpeg.program,
-      pathOf: fileId => pathOf(cloud, request.workspaceId, fileId),
+      pathOf: (fileId: string) => pathOf(cloud, request.workspaceId, fileId),
       signal,
-    })
-    const activity = await listenForVoices(samples, cloud.listeningThread, signal)
-    const stretches = speechStretches(samples, activity)
+    }
+    async function listenTo(heardClips: readonly PayloadClip[]) {
+      const samples = await mixTimeline(heardClips.flatMap(heardPieces), range, mixing)
+      const activity = await listenForVoices(samples, cloud.listeningThread, signal)
+      return { samples, activity, stretches: speechStretches(samples, activity) }
+    }
+    const spoken = await listenTo(await withoutMusic(clips, mixing))
+    const { samples, activity, stretches } = spoken.stretches.length > 0 ? spoken : await listenTo(clips)
     const analysed = { analyzedStartMs: range.startMs, analyzedEndMs: range.endMs, language: 'en' }
     if (stretches.length === 0)
       return { data: { ...analysed, words: [], segments: [], reason: 'No speech was found.' } }

@@ -53,6 +53,27 @@ test.skipIf(!canListen)('captions tell what the timeline plays, each word at its
   expect(speech[1].startMs - speech[0].endMs).toBeGreaterThan(1000)
 })
 
+/** Chords of three notes, one a second, as loud as a voice. */
+function chordsFile(folder: string): string {
+  const path = join(folder, 'chords.mp3')
+  const notes = [1, 1.25, 1.5].map(ratio => `sin(2*PI*t*${ratio}*(330+55*mod(floor(t),3)))`).join('+')
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `aevalsrc='0.2*(${notes})':d=10`, path])
+  return path
+}
+
+test.skipIf(!canListen)('words are heard through the music under them', async () => {
+  const files: Record<string, string> = { voice: sentence(930) }
+  const cloud = await testCloud({ localFile: id => Promise.resolve(files[id] ?? null) })
+  files.music = chordsFile(cloud.folder)
+  const ada = await cloud.person('ada')
+  const listen = async (clips: object[], purpose?: 'tidy') =>
+    (await ada.send('POST', '~/video-editor/captions', { clips, purpose })).body.data
+  const voice = { orgFileId: 'local:voice', mimeType: 'audio/wav', startMs: 3000, durationMs: 3290 }
+  const music = { orgFileId: 'local:music', mimeType: 'audio/mpeg', startMs: 0, durationMs: 10_000 }
+  expect((await listen([voice, music])).segments[0].text).toMatch(/^he might even have been/)
+  expect((await listen([music], 'tidy')).words).not.toEqual([]) // for want of anything else
+})
+
 test.skipIf(!canListen)('nobody listens on for a person who has left, and the cloud can close', async () => {
   const cloud = await testCloud({ localFile: () => Promise.resolve(sentence(870)) })
   const { org, accessToken } = await cloud.person('ada')

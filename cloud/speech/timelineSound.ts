@@ -6,7 +6,7 @@ import type { HeardPiece } from './heardPieces'
 const sampleRate = 16_000
 const samplesPerMs = sampleRate / 1000
 
-interface Mixing {
+export interface Mixing {
   ffmpeg: string
   /** Where a file lies; null when it can't be had. */
   pathOf(fileId: string): Promise<string | null>

@@ -23,7 +23,12 @@ export function useTwoFactor(actions: AccountActions) {
 
   async function load() {
     isLoading.value = true
-    const [{ data }, owner] = await Promise.all([MfaApi.status(), currentEditorShell()?.localOwner?.()])
+    const [{ data }, owner] = await Promise.all([
+      MfaApi.status(),
+      currentEditorShell()
+        ?.localOwner?.()
+        .catch(() => null),
+    ])
     status.value = data
     codeFolder.value = owner?.outbox
     isLoading.value = false

@@ -11,8 +11,9 @@ const COLOR_FIELDS = new Set([
   'shadow',
   'highlight',
 ])
-const HEX = /^#(?:[\da-f]{3,4}){1,2}$/i
-const SENTINEL = '#010203'
+/** Those that a layer can do without. */
+const OPTIONAL_FIELDS = new Set(['fill', 'stroke_color', 'background'])
+const HEX = /^#(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})$/i
 const STAND_IN = '#FFFFFF'
 
 /**
@@ -27,6 +28,7 @@ export function withKnownColors(args: ToolArguments): { args: ToolArguments; not
       return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, read(part, name)]))
     }
     if (typeof value !== 'string' || !value || !key || !COLOR_FIELDS.has(key)) return value
+    if (value.toLowerCase() === 'none' && OPTIONAL_FIELDS.has(key)) return null
     const color = readColor(value)
     if (!color) notes.push(standsInFor(value, 'colour', STAND_IN))
     return color ?? STAND_IN
@@ -39,10 +41,13 @@ function readColor(text: string): string | null {
   if (HEX.test(text)) return text
   const context = document.createElement('canvas').getContext('2d', { willReadFrequently: true })
   if (!context) return null
-  context.fillStyle = SENTINEL
-  context.fillStyle = text
-  if (context.fillStyle === SENTINEL) return null
-  if (/^rgb/i.test(text)) return text
+  const [color, other] = ['#000000', '#ffffff'].map(before => {
+    context.fillStyle = before
+    context.fillStyle = text // changes nothing when it is no colour
+    return String(context.fillStyle)
+  })
+  if (!color || color !== other) return null
+  if (/^(#|rgba)/.test(color)) return color
   context.fillRect(0, 0, 1, 1)
   const [r = 0, g = 0, b = 0, alpha = 0] = context.getImageData(0, 0, 1, 1).data
   return rgbaToCss([r, g, b, alpha / 255])

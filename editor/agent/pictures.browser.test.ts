@@ -19,11 +19,21 @@ test('colours come in forms that everything reads, and what is none is named', a
     color: '#ff0000',
     effects: { outerGlow: { color: '#663399' }, dropShadow: { color: 'rgba(1, 2, 3, 0.5)' } },
   })
-  const stops = ['#ABC', 'blurple'].map((color, offset) => ({ offset, color }))
+  const stops = ['#ABC', 'blurple', 'rgb(1, 2, 3)', 'rgb(100% 0% 0%)', '#1234567'].map((color, index) => {
+    return { offset: index / 4, color }
+  })
   expect(await says('update_text', { clip_id: 'T1', gradient: { type: 'linear', stops } })).toBe(
-    'Updated text clip T1. "blurple" is not a colour here: #FFFFFF was taken.',
+    'Updated text clip T1. "blurple" is not a colour here: #FFFFFF was taken. "#1234567" is not a colour here: #FFFFFF was taken.',
   )
-  expect(comp.clipById('T1')?.text?.gradient?.stops.map(({ color }) => color)).toEqual(['#ABC', '#FFFFFF'])
+  expect(comp.clipById('T1')?.text?.gradient?.stops.map(({ color }) => color)).toEqual([
+    '#ABC',
+    '#FFFFFF',
+    '#010203',
+    '#ff0000',
+    '#FFFFFF',
+  ])
+  for (const background of ['navy', 'none']) await says('update_text', { clip_id: 'T1', background })
+  expect(clip('T1').text?.background).toBeNull()
 })
 
 test('frames of a filmstrip that came back empty are drawn once more', async () => {

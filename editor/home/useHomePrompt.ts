@@ -1,6 +1,7 @@
 import { computed, reactive, shallowRef } from 'vue'
 import type { LibraryEntry } from '../services/project/library/libraryEntry'
 import type { ProjectLibrary } from '../services/project/library/useProjectLibrary'
+import { useIsMakersCloud } from '../services/missingServices'
 
 export interface HomePrompt {
   open: boolean
@@ -30,6 +31,7 @@ const closed: HomePrompt = {
 export function useHomePrompt(library: ProjectLibrary) {
   const prompt = reactive<HomePrompt>({ ...closed })
   const targets = shallowRef<LibraryEntry[]>([])
+  const isMakersCloud = useIsMakersCloud()
 
   const destinations = computed(() => {
     const above = library.path.value.at(-2)
@@ -88,7 +90,7 @@ export function useHomePrompt(library: ProjectLibrary) {
     targets.value = entries
     const bin = entries.some(({ isDraft }) => isDraft)
       ? 'What is only on this device is deleted for good.'
-      : 'This goes to the bin in Tovu-Pella, not away forever.'
+      : `This goes to the bin ${isMakersCloud.value ? 'in Tovu-Pella' : 'of your cloud files'}, not away forever.`
     const hasFolder = entries.some(entry => entry.kind === 'folder')
     const hint = hasFolder ? `Folders take everything inside them. ${bin}` : bin
     ask({ kind: 'delete', title: `Delete ${namesOf(entries)}?`, hint, confirm: 'Delete' })

@@ -13,6 +13,9 @@ export interface MenuPlace {
   isAbove?: boolean
 }
 
+/** Whether a context menu was asked for by the menu key. A Mac's Control key turns a click into a right click. */
+export const isByKey = ({ button, ctrlKey }: MouseEvent) => button !== 2 && !ctrlKey
+
 /** Where the menu for an event opens: at the pointer, or under the element that a key was pressed on. */
 export function menuPlace(event: MouseEvent | KeyboardEvent): MenuPlace {
   if ('clientX' in event && (event.clientX !== 0 || event.clientY !== 0)) {

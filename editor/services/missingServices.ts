@@ -1,4 +1,4 @@
-import { watch, type Ref } from 'vue'
+import { computed, watch, type ComputedRef, type Ref } from 'vue'
 import { ApiHandler } from './apiHandler'
 import { apiPath } from './apiPath'
 import { apiUrl } from './requestHeaders'
@@ -36,7 +36,13 @@ export function missingServicesOf(orgId: string): Promise<MissingServices> {
 
   async function ask(address: string): Promise<MissingServices> {
     const { data, status } = await unwrapped<MissingServices>(ApiHandler.get(address))
-    if (status === 0) answers.delete(key) // nobody answered: the next screen asks again
+    if (status === 0 || status === 401) answers.delete(key) // no answer to that: the next screen asks again
     return data ?? {}
   }
+}
+
+/** Otherwise it is the cloud that comes with the application. */
+export function useIsMakersCloud(): ComputedRef<boolean> {
+  const missing = useMissingServices()
+  return computed(() => !missing.value['POST /video-editor/render-jobs'])
 }

@@ -59,6 +59,11 @@ export function createMediaShelf(comp: CompositionStore) {
         return sizeBytes === undefined ? item : { ...item, sizeBytes }
       })
     },
+    /** For a file that was added before it was measured; its id may have changed since. */
+    setLength(srcUrl: string, durationMs: number): void {
+      const isIt = (item: LibraryItem) => item.srcUrl === srcUrl
+      if (items.value.some(isIt)) set(items.value.map(item => (isIt(item) ? { ...item, durationMs } : item)))
+    },
     /** The file has another id from now on. */
     swapId(from: string, to: string): void {
       if (!holds(from)) return

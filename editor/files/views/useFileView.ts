@@ -18,11 +18,12 @@ export function useFileView(props: FileViewProps, emit: Emit) {
     ...props.files.map(file => ({ type: 'file' as const, id: file.id, file })),
   ])
   const selected = computed(() => new Set(props.selectedIds))
+  const itemWithId = (id: string) => items.value.find(item => item.id === id)
 
   /** The item whose element, marked with its selection id, an event comes from. */
   function itemOf({ target }: Event): FileViewItem | undefined {
     const id = target instanceof Element && target.closest<HTMLElement>('[data-item]')?.dataset.item
-    return id ? items.value.find(item => item.id === id) : undefined
+    return id ? itemWithId(id) : undefined
   }
 
   let met: FileViewItem | undefined
@@ -69,6 +70,7 @@ export function useFileView(props: FileViewProps, emit: Emit) {
   return {
     items,
     selected,
+    itemWithId,
     clickedItem,
     ...drag,
     isOutsideDrag: isOver,

@@ -3,6 +3,7 @@ import type { LeaveEvent } from '../../../bridge/host'
 import type { CompositionChange } from '../../model/compositionChanges'
 import type { SaveSnapshot } from '../../model/types'
 import { inTime } from '../../services/inTime'
+import { useIsMakersCloud } from '../../services/missingServices'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import type { ProjectVisibility } from '../../services/videoEditorRecords'
 import type { EditorHandle } from '../../workspace/editorContract'
@@ -24,6 +25,7 @@ export type ProjectSaving = ReturnType<typeof useProjectSaving>
 export function useProjectSaving({ editor, notify }: Options) {
   const session = useEditorSession()
   const { workspace } = session
+  const isMakersCloud = useIsMakersCloud()
 
   /** An edit of a post's media is no project. */
   const isSaved = () => session.mode.value !== 'variant'
@@ -61,8 +63,10 @@ export function useProjectSaving({ editor, notify }: Options) {
     if (!workspace.value) return
     const error = await session.setVisibility(workspace.value, visibility)
     if (error) notify(error, 'error')
-    else if (visibility === 'public') notify('Anyone using Tovu-Pella can now open this project')
-    else notify('This project is private to your organisation')
+    else if (visibility === 'public') {
+      const everybody = isMakersCloud.value ? 'Anyone using Tovu-Pella' : 'Anyone with an account here'
+      notify(`${everybody} can now open this project`)
+    } else notify('This project is private to your organisation')
   }
 
   watch(session.saveError, error => {

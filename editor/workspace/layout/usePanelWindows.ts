@@ -1,4 +1,5 @@
 import { nextTick, shallowReactive } from 'vue'
+import { dropBrowserHabits } from '../../services/browserHabits'
 import { currentEditorShell } from '../../services/editorShell'
 import { keepFocusPlace } from '../../services/focusPlace'
 import { copyPageStyles, mirrorPageStyles } from '../../services/pageStyles'
@@ -95,6 +96,7 @@ export function usePanelWindows(state: LayoutState, { titleOf, onKeydown }: Opti
     })
     view.addEventListener('keydown', onKeydown)
     keepFocusPlace(view.document)
+    dropBrowserHabits(view.document)
     view.addEventListener('pointerdown', press => forwardOutsideClick(view, press), true)
     // What watches sizes works at the pace of the editor's window, which may have nothing to draw.
     view.addEventListener('resize', () => window.requestAnimationFrame(() => {}))

@@ -1,0 +1,16 @@
+/** The window is a browser's, with ways of its own that would lead out of the editor. */
+export function dropBrowserHabits(page: Document): void {
+  // Its menu offers to load the page anew. Only text keeps it, to be copied and pasted.
+  page.addEventListener('contextmenu', event => {
+    const isField = (event.target as Element).closest('input, textarea, [contenteditable]') !== null
+    if (!isField && !page.getSelection()?.toString()) event.preventDefault()
+  })
+  // A file that is dropped where nothing takes it would open in a window.
+  for (const step of ['dragover', 'drop'] as const) {
+    page.addEventListener(step, event => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+      event.preventDefault()
+      event.dataTransfer.dropEffect = 'none'
+    })
+  }
+}
