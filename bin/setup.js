@@ -1,3 +1,4 @@
+import './nodeVersion.js'
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
@@ -22,13 +23,22 @@ export function setUp({ forTests = false } = {}) {
 function installPackages() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === packagesWanted()) return false
   console.log('Installing packages…')
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
-  const args = [command, '--no-audit', '--no-fund', '--loglevel', 'error']
-  const run = spawnSync(npm, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
-  if (run.status !== 0) stop('The packages could not be installed. The lines above say why.')
+  runNpm(existsSync(join(root, 'node_modules')) ? 'install' : 'ci', '--no-audit', '--no-fund')
+  if (!databaseOpens()) runNpm('rebuild') // it was built for the Node that was here before
   writeFileSync(stamp, packagesWanted())
   return true
+}
+
+function runNpm(...args) {
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+  const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' }
+  const run = spawnSync(npm, [...args, '--loglevel', 'error'], options)
+  if (run.status !== 0) stop('The packages could not be installed. The lines above say why.')
+}
+
+function databaseOpens() {
+  const open = `new (require('better-sqlite3'))(':memory:')`
+  return spawnSync(process.execPath, ['-e', open], { cwd: root }).status === 0
 }
 
 /** Names the locked versions, the Node they were built for, and what else a new machine is looked through for. */

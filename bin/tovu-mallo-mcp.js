@@ -29,8 +29,8 @@ const write = message => process.stdout.write(`${JSON.stringify(message)}\n`)
 
 /**
  * Opens a connection whose other end has proved that it knows the token, without telling it: while the editor is
- * closed, anyone on this computer may listen at its port. The port is part of the proof, or they could have it from an
- * editor that listens at another one.
+ * closed, anyone on this computer may listen at its port. The proof is good for this connection only, or they could have
+ * it from the editor: from one that listens at another port, or that starts while we wait for their answer.
  */
 async function connectToEditor(url, token) {
   const agent = new Agent({ keepAlive: true, maxSockets: 1 })
@@ -39,11 +39,12 @@ async function connectToEditor(url, token) {
     const signal = AbortSignal.timeout(proofWithinMs)
     const asking = request(new URL(`/health?nonce=${nonce}`, url), { agent, signal }).end()
     const [answer] = await once(asking, 'response')
+    const { localAddress, localPort, remotePort } = answer.socket
+    const proof = createHmac('sha256', token)
+      .update(`${localAddress}:${localPort} ${remotePort} ${nonce}`)
+      .digest()
     answer.resume()
     await once(asking, 'close') // the connection is free again
-    const proof = createHmac('sha256', token)
-      .update(`${new URL(url).port} ${nonce}`)
-      .digest()
     const given = Buffer.from(String(answer.headers['x-tovu-proof']), 'hex')
     if (given.length === proof.length && timingSafeEqual(given, proof)) return agent
     throw new Error('Another program listens where the editor did.')

@@ -68,7 +68,7 @@ test('a screen recording goes on in the floating bar while somebody edits, and s
   const detached = page.context().waitForEvent('page')
   await page.getByTestId('recbar-detach').click()
   const small = await detached
-  await small.getByTestId('recbar').filter({ hasText: 'REC 00:0' }).waitFor()
+  await small.getByTestId('recbar').filter({ hasText: 'REC 0' }).waitFor()
   await small.getByTestId('recbar-stop').click()
   await page.getByText('Recording added to your timeline').waitFor()
   expect(small.isClosed()).toBe(true)

@@ -11,7 +11,7 @@ beforeAll(async () => {
   app = await startTestRuntime()
   window = app.runtime.windows[0] as AppWindow
   app.runtime.handle('echo', (_window, ...args: unknown[]) => args)
-}, 60_000)
+})
 afterAll(() => app.stop())
 
 test('the host is there before the first script of the page', async () => {
@@ -52,8 +52,10 @@ test('failures cross as their texts, and what cannot be sent fails at the call',
 test('messages keep their order although long ones take another road', async () => {
   const lengths: number[] = []
   app.runtime.handle('note', (_window, text: string) => void lengths.push(text.length))
-  await app.page.evaluate(`Promise.all([3e6, 1, 2e6, 2].map(n => __tovuHost.call('note', ['x'.repeat(n)])))`)
-  expect(lengths).toEqual([3e6, 1, 2e6, 2])
+  const sent = [3e6, ...Array<number>(2000).fill(1000), 2e6, 2] // so many short ones take longer than a long one
+  const sendAll = `${JSON.stringify(sent)}.map(n => __tovuHost.call('note', ['x'.repeat(n)]))`
+  await app.page.evaluate(`Promise.all(${sendAll})`)
+  expect(lengths).toEqual(sent)
 
   await app.page.evaluate(
     `window.heard = []; window.stop = __tovuHost.on('news', text => heard.push(text.length))`,
@@ -116,6 +118,17 @@ test('frames and panels reach neither the host nor the shell', async () => {
   })()`)
   expect(found).toEqual(['undefined', 'undefined'])
   expect(called).not.toHaveBeenCalled()
+})
+
+test('what a page was sending when it is loaded anew still arrives, once', async () => {
+  const lengths: number[] = []
+  app.runtime.handle('save', (_window, text: string) => void lengths.push(text.length))
+  await app.page.evaluate(
+    `for (const n of [3e6, 1, 2e6]) void __tovuHost.call('save', ['x'.repeat(n)]); location.reload()`,
+  )
+  await loaded(app.page)
+  await app.page.evaluate('__tovuHost.call("echo", [])')
+  expect(lengths).toEqual([3e6, 1, 2e6])
 })
 
 test('a page loaded anew gets the values of today, and answers meant for the old one are dropped', async () => {

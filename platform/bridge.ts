@@ -29,6 +29,8 @@ export interface Bridge {
 interface Traffic {
   /** The latest calls, by id: a page that hung repeats some. */
   heard: Set<string>
+  /** Long messages that wait for their turn, by id. */
+  posted: Map<string, PageMessage>
   incoming: Map<string, Deferred<IncomingBytes>>
   outgoing: Map<string, Uint8Array | string>
 }
@@ -42,7 +44,10 @@ export function createBridge(windowOf: (key: string) => PageEnd | undefined): Br
   function trafficOf(window: PageEnd): Traffic {
     let found = traffic.get(window.key)
     if (!found)
-      traffic.set(window.key, (found = { heard: new Set(), incoming: new Map(), outgoing: new Map() }))
+      traffic.set(
+        window.key,
+        (found = { heard: new Set(), posted: new Map(), incoming: new Map(), outgoing: new Map() }),
+      )
     return found
   }
 
@@ -90,7 +95,8 @@ export function createBridge(windowOf: (key: string) => PageEnd | undefined): Br
 
   async function receive(window: PageEnd, message: PageMessage): Promise<void> {
     const { id } = message
-    const { heard } = trafficOf(window)
+    const { heard, posted } = trafficOf(window)
+    posted.delete(id)
     if (heard.has(id)) return
     heard.add(id)
     for (const oldest of heard) {
@@ -112,7 +118,11 @@ export function createBridge(windowOf: (key: string) => PageEnd | undefined): Br
     push(window, channel, value) {
       if (!window.closed) send(window, { channel }, value)
     },
-    receive: (window, json) => void receive(window, JSON.parse(json) as PageMessage),
+    receive(window, json) {
+      const message = JSON.parse(json) as PageMessage | { at: string }
+      const whole = 'at' in message ? trafficOf(window).posted.get(message.at) : message
+      if (whole) void receive(window, whole)
+    },
     async exchange({ method, path, key, request, response }) {
       const window = windowOf(key)
       if (!window) return void response.writeHead(403).end()
@@ -123,9 +133,9 @@ export function createBridge(windowOf: (key: string) => PageEnd | undefined): Br
         return void response.writeHead(content === undefined ? 404 : 200).end(content)
       }
       if (path === 'message') {
-        const json = await text(request)
-        response.writeHead(204).end()
-        return void receive(window, JSON.parse(json) as PageMessage)
+        const message = JSON.parse(await text(request)) as PageMessage
+        known.posted.set(message.id, message)
+        return void response.writeHead(204).end()
       }
       const size = Number(request.headers['content-length'])
       const bytes = Object.assign(new PassThrough({ highWaterMark: 1 << 20 }), { size })

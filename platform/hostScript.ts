@@ -92,23 +92,28 @@ function installHost(
     return answer
   }
 
-  // Messages keep their order although the long ones take another road.
+  // Long messages are posted, and then announced where the short ones go, so that all of them keep their order.
   let outgoing: { id: string; text: string }[] = []
-  let posting = false
   let leaving = false
+  const announce = (id: string, text: string) =>
+    send(text.length < longText ? text : JSON.stringify({ at: id }))
   async function sendInOrder(id: string, text: string): Promise<void> {
-    if (leaving || (!posting && text.length < longText)) return send(text)
-    outgoing.push({ id, text })
-    if (posting) return
-    posting = true
-    for (let next = outgoing.shift(); next; next = outgoing.shift()) {
-      if (next.text.length < longText) send(next.text)
-      else {
-        const { id } = next
-        await post('message', next.text).catch(error => settle(id, call => call.reject(error)))
-      }
+    if (leaving || (outgoing.length === 0 && text.length < longText)) return send(text)
+    if (outgoing.push({ id, text }) > 1) return
+    for (let next = outgoing[0]; next; next = outgoing[0]) {
+      const { id, text } = next
+      if (text.length >= longText)
+        await post('message', text).catch(error => settle(id, call => call.reject(error)))
+      if (outgoing[0] !== next) return // it went with the last words
+      announce(id, text)
+      outgoing.shift()
     }
-    posting = false
+  }
+
+  /** What was on its way is cut off when the page goes, so all of it takes the way that is still open. */
+  function sayLastWords(): void {
+    for (const { text } of outgoing) send(text)
+    outgoing = []
   }
 
   // The browser gives a closing page half a second, too little for a large project. So before the shell
@@ -121,7 +126,7 @@ function installHost(
     const waitUntil = (work: Promise<unknown>) => void unfinished.push(work)
     page.dispatchEvent(Object.assign(new Event('pagehide'), { waitUntil }))
     await Promise.allSettled(unfinished)
-    while (posting || posts.size > 0) await Promise.allSettled(posts)
+    while (outgoing.length > 0 || posts.size > 0) await Promise.allSettled(posts)
   }
   page.addEventListener(
     'pagehide',
@@ -129,8 +134,7 @@ function installHost(
       if (!event.isTrusted) return
       if (lastWork) event.stopImmediatePropagation()
       leaving = true
-      for (const { text } of outgoing) send(text)
-      outgoing = []
+      sayLastWords()
     },
     true,
   )
@@ -209,7 +213,7 @@ function installHost(
   }
   /** The shell may not have heard what was said right after this page hung; it knows what it has heard. */
   const repeat = () => {
-    for (const { text } of calls.values()) if (text.length < longText) send(text)
+    for (const [id, { text }] of calls) announce(id, text)
   }
   const takeParked = (key: string) => {
     const files = parked.get(key) ?? []
@@ -226,6 +230,7 @@ function installHost(
   })
   page.addEventListener('beforeunload', event => {
     if (performance.now() - navigatedAt > 500) event.preventDefault()
+    else sayLastWords() // what is said later, the shell no longer hears
   })
 
   // The browser's own answers to keys and links would open windows with tabs, or leave the application.

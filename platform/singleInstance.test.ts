@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { becomeOnlyInstance, type Launch } from './singleInstance'
 
 let folder: string
@@ -23,6 +23,18 @@ test('a second launch hands over how it was started, until the first is released
   const next = await becomeOnlyInstance(folder, takes)
   expect(next).not.toBeNull()
   await next?.release()
+})
+
+test('folders with a long way to them keep apart, in any script', async () => {
+  const common = join(folder, 'видео'.repeat(10)) // twice as many bytes as letters
+  for (const own of [join(common, 'мои'), join(common, 'твои')]) {
+    const instance = await becomeOnlyInstance(own, takes)
+    onTestFinished(() => instance?.release())
+    expect(instance).not.toBeNull()
+    expect(await becomeOnlyInstance(own, takes)).toBeNull()
+    // Nobody else may listen where a launch is told of.
+    if (process.platform === 'linux') expect(await readdir(own)).toContain('instance.sock')
+  }
 })
 
 test('one that has no window any more is waited for', async () => {

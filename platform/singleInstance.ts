@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { openSync } from 'node:fs'
 import { mkdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -12,8 +13,8 @@ export interface Launch {
   cwd: string
 }
 
-/** Longest name that a socket can have on every system. */
-const longestSocketPath = 100
+/** Longest name that a socket can have on every system. A longer one is cut off without a word. */
+const longestSocketBytes = 100
 /** Bringing a window forward takes a moment; only an instance that hangs is silent for so long. */
 const answerLimitMs = 10_000
 /** What an instance gets that closes its windows and still writes: longer than that takes on a busy computer. */
@@ -32,9 +33,9 @@ export async function becomeOnlyInstance(
   launch: Launch = { argv: process.argv, cwd: process.cwd() },
   limits = { answerMs: answerLimitMs, endMs: endLimitMs },
 ): Promise<{ release(): Promise<void> } | null> {
+  await mkdir(dataFolder, { recursive: true, mode: 0o700 })
   const address = addressFor(resolve(dataFolder))
   const processFile = join(dataFolder, 'instance.pid')
-  await mkdir(dataFolder, { recursive: true, mode: 0o700 })
   let isEnding = false
   for (const since = Date.now(); ; await wait(100)) {
     const answer = await handOver(address, launch, limits.answerMs)
@@ -73,7 +74,10 @@ function addressFor(folder: string): string {
   const name = `tovu-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
   const path = join(folder, 'instance.sock')
-  return path.length <= longestSocketPath ? path : join(tmpdir(), `${name}.sock`)
+  if (Buffer.byteLength(path) <= longestSocketBytes) return path
+  // A short name for the same place. Elsewhere others could listen before us, but on macOS these are a person's own too.
+  if (process.platform === 'linux') return `/proc/self/fd/${openSync(folder, 'r')}/instance.sock`
+  return join(tmpdir(), `${name}.sock`)
 }
 
 /** Two launches at the same moment would each find nobody there. */

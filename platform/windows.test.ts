@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import {
   comesTrue,
@@ -15,10 +16,11 @@ beforeAll(async () => {
   opener = fakeProgram('xdg-open')
   app = await startTestRuntime({
     flags: ['--screen-info={1920x1080 label=left}{1280x1024 label=right}'],
-    pagePolicy: () => "default-src 'self'",
+    pagePolicy: () => "default-src 'self'; connect-src 'self' http://media.localhost",
+    media: seconds => wait(1000 * Number(seconds), 'unknown'),
   })
   window = app.runtime.windows[0] as AppWindow
-}, 60_000)
+})
 afterAll(async () => {
   await app.stop()
   opener.remove()
@@ -26,6 +28,13 @@ afterAll(async () => {
 afterEach(async () => {
   for (const other of app.runtime.windows.slice(1)) await other.close()
 })
+
+/** Keeps a page busy without burning a core, which other tests need. */
+const standStill = (seconds: number) => `{
+  const request = new XMLHttpRequest()
+  request.open('GET', 'http://media.localhost/${seconds}', false)
+  try { request.send() } catch {}
+}`
 
 const context = () => app.browser.contexts()[0] as NonNullable<ReturnType<typeof app.browser.contexts>[0]>
 
@@ -144,7 +153,7 @@ test('a page that is closed finishes its work, however impatient somebody is', a
   await page.evaluate(`addEventListener('pagehide', event => {
     const work = new Promise(done => setTimeout(done, 100))
     event.waitUntil(work.then(() => {
-      for (const until = Date.now() + 9000; Date.now() < until; ); // as on a busy computer
+      ${standStill(9)} // as on a busy computer
       return __tovuHost.call('save', ['late'])
     }))
   })`)
@@ -162,7 +171,7 @@ test('a page that hangs is let go, so that its window can be closed, and misses 
   await page.evaluate(`window.heard = []
     __tovuHost.on('news', value => heard.push(value))
     setTimeout(() => {
-      for (const until = Date.now() + 14_000; Date.now() < until; );
+      ${standStill(14)}
       __tovuHost.call('ask', []).then(answer => heard.push(answer))
     })`)
   await new Promise(done => setTimeout(done, 500))

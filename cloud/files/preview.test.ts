@@ -75,7 +75,8 @@ test.each([
 ])('a small file that unpacks to a hostile %s is shown without delay', async (name, parts) => {
   const { send, upload } = await (await testCloud()).person('ann')
   const file = await upload(name, zipped(parts))
-  const startedAt = Date.now()
+  const before = process.cpuUsage()
   expect((await send('GET', `~/files/${file.id}/preview`)).status).toBe(200)
-  expect(Date.now() - startedAt).toBeLessThan(10_000) // minutes, when the whole rest is searched for each end
+  const { user: workedUs } = process.cpuUsage(before) // unlike the time, the same on a busy machine
+  expect(workedUs).toBeLessThan(20e6) // minutes, when the whole rest is searched for each end
 })

@@ -1,6 +1,12 @@
 import { spawn } from 'node:child_process'
 import { createHmac } from 'node:crypto'
-import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http'
+import {
+  createServer,
+  type IncomingMessage,
+  type RequestListener,
+  type Server,
+  type ServerResponse,
+} from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -45,15 +51,21 @@ test('an assistant reaches the editor', async () => {
   expect(await answerToAssistant((await editor()).config)).toContain('The editor did private.')
 })
 
-interface Known {
-  url: string
-  token: string
-  /** Of whoever listens where the editor did. */
-  port: number
+interface Stranger {
+  editor: { url: string; token: string; server: Server }
+  /** Listens where the editor did. */
+  server: Server
 }
-const nonceOf = ({ url = '' }: IncomingMessage) => new URL(url, 'http://x').searchParams.get('nonce')
+const listen = (server: Server, port: number) =>
+  new Promise<void>(done => server.listen(port, '127.0.0.1', done))
 
-test.each<{ who: string; answering: (known: Known) => RequestListener }>([
+/** Has the editor prove itself, and passes that on. */
+async function askEditor(url: string, { url: path = '' }: IncomingMessage, response: ServerResponse) {
+  const { headers } = await fetch(new URL(path, url))
+  response.setHeader('x-tovu-proof', headers.get('x-tovu-proof') ?? '').end()
+}
+
+test.each<{ who: string; answering: (stranger: Stranger) => RequestListener }>([
   {
     who: 'says yes to everything',
     answering: () => (_request, response) => void response.end('{"ok":true}'),
@@ -61,36 +73,51 @@ test.each<{ who: string; answering: (known: Known) => RequestListener }>([
   {
     who: 'passes the question on to the editor, at its new port',
     answering:
-      ({ url }) =>
-      async (request, response) => {
-        const { headers } = await fetch(new URL(request.url ?? '', url))
-        response.setHeader('x-tovu-proof', headers.get('x-tovu-proof') ?? '').end()
-      },
+      ({ editor }) =>
+      (request, response) =>
+        askEditor(editor.url, request, response),
+  },
+  {
+    who: 'leaves the port to the editor, and then passes on what it was asked before',
+    answering({ editor, server }) {
+      const port = (server.address() as AddressInfo).port
+      let start: Promise<void> | undefined
+      return async (request, response) => {
+        start ??= new Promise(done => {
+          server.close()
+          editor.server.close(() => done(listen(editor.server, port)))
+        })
+        await start
+        await askEditor(`http://127.0.0.1:${port}`, request, response)
+      }
+    },
   },
   {
     who: 'took the port right after the editor had proved itself',
     answering:
-      ({ token, port }) =>
-      (request, response) => {
-        const proof = createHmac('sha256', token).update(`${port} ${nonceOf(request)}`)
+      ({ editor }) =>
+      ({ url = '', socket }, response) => {
+        const nonce = new URL(url, editor.url).searchParams.get('nonce')
+        const connection = `${socket.remoteAddress}:${socket.remotePort} ${socket.localPort}`
+        const proof = createHmac('sha256', editor.token).update(`${connection} ${nonce}`)
         response.setHeader('x-tovu-proof', proof.digest('hex')).setHeader('connection', 'close').end()
       },
   },
 ])('a stranger who $who hears neither token nor question', async ({ answering }) => {
-  const { url, token, config } = await editor()
+  const { config, ...known } = await editor()
   const heard: string[] = []
   const stranger = createServer()
-  await new Promise<void>(done => stranger.listen(0, '127.0.0.1', done))
+  await listen(stranger, 0)
   onTestFinished(() => closed(stranger))
   const { port } = stranger.address() as AddressInfo
-  const answer = answering({ url, token, port })
+  const answer = answering({ editor: known, server: stranger })
   stranger.on('request', async (request, response) => {
     heard.push(JSON.stringify([request.url, request.headers, await text(request)]))
     answer(request, response)
   })
   await writeMcpConfig({ url: `http://127.0.0.1:${port}/mcp` }, config)
 
-  expect(await answerToAssistant(config)).toContain('Tovu-Mallo is not open')
+  expect(await answerToAssistant(config)).toContain('"id":1')
   expect(heard).not.toEqual([])
-  expect(heard.filter(words => words.includes(token) || words.includes('private'))).toEqual([])
+  expect(heard.filter(words => words.includes(known.token) || words.includes('private'))).toEqual([])
 })

@@ -1,6 +1,6 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import type { EventChannel } from './eventChannel'
 import { MCP_CONFIG_PATH, readMcpConfig, writeMcpConfig } from './mcpConfig'
 import { handleMcpMessage, type McpDeps } from './mcpMessages'
@@ -61,7 +61,7 @@ async function answer(
   }
   if (method === 'GET' && url.startsWith('/health')) {
     const nonce = new URL(url, `http://${HOST}`).searchParams.get('nonce')
-    if (nonce) response.setHeader('x-tovu-proof', proofOf(token, request.socket.localPort, nonce))
+    if (nonce) response.setHeader('x-tovu-proof', proofOf(token, request.socket, nonce))
     return sendJson(response, 200, { ok: true, ready: deps.ready, version: deps.appVersion })
   }
   if (!isSame(headers.authorization, `Bearer ${token}`)) return refuse(request, response, 401, 'unauthorized')
@@ -88,9 +88,9 @@ async function answer(
   else response.writeHead(202).end()
 }
 
-/** By this the connector script knows the editor before it sends the token: it works out the same for the port it called. */
-const proofOf = (token: string, port: number | undefined, nonce: string) =>
-  createHmac('sha256', token).update(`${port} ${nonce}`).digest('hex')
+/** By this the connector script knows the editor before it sends the token: it works out the same for its connection. */
+const proofOf = (token: string, { remoteAddress, remotePort, localPort }: Socket, nonce: string) =>
+  createHmac('sha256', token).update(`${remoteAddress}:${remotePort} ${localPort} ${nonce}`).digest('hex')
 
 /** Takes equally long wherever the difference is. */
 function isSame(given = '', wanted: string): boolean {
