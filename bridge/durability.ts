@@ -28,8 +28,8 @@ export interface VaultSyncMark {
   /** The cloud's own value at that confirmation. */
   serverHash: string | null
   serverUpdatedAt: string | null
-  /** The copy's name was given on this device, and the cloud has not got it. */
-  isRenamed?: boolean
+  /** What the cloud called it when this device gave it the copy's name, which the cloud has not got. */
+  renamedFrom?: string | null
 }
 
 export interface VaultMeta {
@@ -80,6 +80,7 @@ export interface DurabilityCalls {
   'tovu:regrant-stash': (relPaths: string[]) => (LocalMediaFile | null)[]
   'tovu:vault-write': (copy: VaultWrite) => boolean
   'tovu:vault-add': (addition: VaultAdd) => boolean
+  'tovu:vault-set-aside': (copy: { key: string; json: string }) => boolean
   'tovu:vault-read': (key: string) => VaultCopy | null
   'tovu:vault-revisions': (key: string) => VaultRevision[]
   'tovu:vault-marker': (marker: { key: string; open: boolean; projectName?: string }) => void
@@ -101,6 +102,8 @@ export interface DurabilityMethods {
   regrantStash: Ask<DurabilityCalls['tovu:regrant-stash']>
   vaultWrite: Ask<DurabilityCalls['tovu:vault-write']>
   vaultAdd: Ask<DurabilityCalls['tovu:vault-add']>
+  /** Puts a copy that nobody goes on with among the earlier ones; the current one stays. */
+  vaultSetAside: Ask<DurabilityCalls['tovu:vault-set-aside']>
   vaultRead: Ask<DurabilityCalls['tovu:vault-read']>
   /** Newest first. */
   vaultRevisions: Ask<DurabilityCalls['tovu:vault-revisions']>

@@ -180,6 +180,7 @@ export function createTovuShell(
     regrantStash: asking('tovu:regrant-stash'),
     vaultWrite: asking('tovu:vault-write'),
     vaultAdd: asking('tovu:vault-add'),
+    vaultSetAside: asking('tovu:vault-set-aside'),
     vaultRead: asking('tovu:vault-read'),
     vaultRevisions: asking('tovu:vault-revisions'),
     vaultMarker: asking('tovu:vault-marker'),

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Page, Request } from 'playwright-core'
+import { vi } from 'vitest'
 import type { RunningApp } from './app'
 
 const empty = { width: 1920, height: 1080, fps: 30, tracks: [], clips: [] }
@@ -12,11 +13,13 @@ export const reconnect = (page: Page) => page.unrouteAll()
 /** The application's own cloud, asked as the person who is signed in. Paths begin with "~" below their workspace. */
 export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>) {
   const seen = { address: '', workspace: '', authorization: '' }
-  page.on('request', request => {
+  function note(request: Request): void {
     const [, address, workspace] = /^(http.+\/api\/v1)\/organizations\/([^/?]+)\//.exec(request.url()) ?? []
     const { authorization } = request.headers()
     if (address && workspace && authorization) Object.assign(seen, { address, workspace, authorization })
-  })
+  }
+  page.on('request', note)
+  void page.requests().then(earlier => earlier.forEach(note))
 
   async function ask<T>(method: string, path: string, body?: object): Promise<T> {
     while (!seen.authorization) await page.waitForTimeout(20)
@@ -37,10 +40,12 @@ export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>)
 
   async function folderId(name: string, parentFolderId?: string): Promise<string> {
     const query = `?scope=org${parentFolderId ? `&parentFolderId=${parentFolderId}` : ''}`
-    const { folders } = await ask<{ folders: { id: string; name: string }[] }>('GET', `~/folders${query}`)
-    const folder = folders.find(candidate => candidate.name === name)
-    if (!folder) throw new Error(`No folder "${name}"`)
-    return folder.id
+    return vi.waitFor(async () => {
+      const { folders } = await ask<{ folders: { id: string; name: string }[] }>('GET', `~/folders${query}`)
+      const folder = folders.find(candidate => candidate.name === name)
+      if (!folder) throw new Error(`No folder "${name}"`) // at the first start it comes in a moment
+      return folder.id
+    })
   }
 
   return {

@@ -38,8 +38,8 @@ test('projects begun without a connection stay in sight, and reach the cloud by 
   expect(await page.getByText('Create your first project').count()).toBe(0)
 
   await reconnect(page)
-  await page.evaluate(() => window.dispatchEvent(new Event('online')))
   await expect.poll(() => onlyHere(page).count(), { timeout: 40_000 }).toBe(0)
+  expect(await page.getByText('Offline', { exact: true }).count()).toBe(0)
   for (const name of ['First', 'Second']) {
     await tile(page, name).dblclick()
     await clips(page).waitFor()

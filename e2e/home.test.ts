@@ -61,7 +61,7 @@ test('projects and folders are created, renamed, copied, moved and deleted', asy
   await tile(page, 'Trailer').click({ modifiers: ['Control'] })
   await page.keyboard.press('Delete')
   await page.getByText('Folders take everything inside them.').waitFor()
-  await page.getByRole('button', { name: 'Delete', exact: true }).last().click()
+  await page.locator('button:focus', { hasText: 'Delete' }).press('Enter')
   await tile(page, 'Archive').waitFor({ state: 'detached' })
   expect(await names(page)).toEqual(['Client work'])
 })

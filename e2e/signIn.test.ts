@@ -50,6 +50,7 @@ test('a person signs out, up, and in again with a second factor; an expired sess
   )
   await page.keyboard.press('Enter')
   await page.getByText('Your session expired.').waitFor()
+  await page.locator('.v-btn--loading').first().waitFor({ state: 'detached' }) // else the folder may still be made
   await page.unroute(refused)
   await signIn(page)
   await page.getByText('Enter your 8-character sign-in code.').waitFor()

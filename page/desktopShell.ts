@@ -193,6 +193,7 @@ function fileCallbacks(shell: TovuShell) {
     projectVault: {
       write: (key, json, projectName, sync) => shell.vaultWrite({ key, json, projectName, sync }),
       add: (key, line) => shell.vaultAdd({ key, line }),
+      setAside: (key, json) => shell.vaultSetAside({ key, json }),
       read: shell.vaultRead,
       revisions: shell.vaultRevisions,
       marker: (key, open, projectName) => shell.vaultMarker({ key, open, projectName }),

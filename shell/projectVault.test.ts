@@ -62,6 +62,14 @@ test('a copy whose meta a crash left behind still becomes a revision of its own'
   expect((await vault.revisions('f1')).map(revision => revision.bytes)).toEqual([8, 5])
 })
 
+test('a copy that is set aside is kept without replacing the current one', async () => {
+  const vault = new ProjectVault(await temporaryFolder())
+  expect(await vault.setAside('f1', '"of the cloud"')).toBe(true)
+  await vault.write({ key: 'f1', json: '"mine"', projectName: '' })
+  expect(await vault.read('f1')).toMatchObject({ json: '"mine"' })
+  expect(await vault.revisions('f1')).toMatchObject([{ bytes: 14 }])
+})
+
 test('unreadable copies and keys that lead out of the vault answer nothing', async () => {
   const folder = await temporaryFolder()
   const vault = new ProjectVault(folder)

@@ -46,6 +46,12 @@ export class ProjectVault {
     return folder !== null && this.#inTurn(folder, () => addLine(folder, line))
   }
 
+  /** Puts a copy among the earlier ones; the current one stays. */
+  async setAside(key: string, json: string): Promise<boolean> {
+    const folder = this.#folderOf(key)
+    return folder !== null && this.#inTurn(folder, () => addRevision(join(folder, 'revisions'), json))
+  }
+
   async read(key: string): Promise<VaultCopy | null> {
     const folder = this.#folderOf(key)
     if (!folder) return null
@@ -201,6 +207,12 @@ async function addLine(folder: string, line: string): Promise<void> {
   }
 }
 
+async function addRevision(revisions: string, json: string) {
+  await mkdir(revisions, { recursive: true })
+  await writeDurably(join(revisions, `${Date.now()}.json`), json)
+  void pruneRevisions(revisions)
+}
+
 async function keepAsRevision(folder: string, current: string) {
   const file = await stat(current).catch(() => null)
   if (!file) return
@@ -294,6 +306,10 @@ export function vaultAnswers(vault: ProjectVault, storeWritten: () => Promise<vo
         return false
       await storeWritten()
       return vault.add(key, line)
+    },
+    'tovu:vault-set-aside': async (_from, copy) => {
+      const { key, json } = fieldsOf(copy)
+      return typeof key === 'string' && key !== '' && typeof json === 'string' && vault.setAside(key, json)
     },
     'tovu:vault-read': (_from, key) => vault.read(textOr(key, '')),
     'tovu:vault-revisions': (_from, key) => vault.revisions(textOr(key, '')),

@@ -101,13 +101,27 @@ test('a second factor can be sent another way', async () => {
 test.each([
   { refresh: { body: tokens }, step: 'ready', error: '' },
   { refresh: { status: 401 }, step: 'signIn', error: 'Your session expired. Please sign in again.' },
-  { refresh: { status: 503 }, step: 'signIn', error: '' },
 ])('a start with a stored session ends at $step after $refresh', async ({ refresh, step, error }) => {
   const answers = { 'POST /auth/refresh': refresh, 'GET /organizations': { body: [home, work] } }
   const { auth } = await authPage(answers, { stored: remembered })
   await auth.restore()
   expect([auth.step.value, auth.error.value]).toEqual([step, error])
   if (step === 'ready') expect(auth.activeOrgId.value).toBe('work')
+})
+
+test('a start without a connection says so, and goes on when the server answers', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  const { auth, answers } = await authPage(
+    { 'POST /auth/refresh': { status: 503 }, 'GET /organizations': { body: [home, work] } },
+    { stored: remembered },
+  )
+  await auth.restore()
+  expect([auth.step.value, auth.error.value]).toEqual(['signIn', expect.stringContaining('can’t be reached')])
+  answers['POST /auth/refresh'] = { body: tokens }
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect([auth.step.value, auth.activeOrgId.value]).toEqual(['ready', 'work']))
+  expect(auth.error.value).toBe('')
+  vi.useRealTimers()
 })
 
 test('a session that ends over an open editor resumes in the same workspace', async () => {

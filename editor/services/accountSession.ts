@@ -94,6 +94,11 @@ type SignInAnswer = Partial<SignedIn> & {
 const companyKey = 'tovu-mallo-pending-company'
 const longestWorkspaceName = 100
 const localCloudBackWithinMs = 20_000
+const askAgainMs = 5000
+
+const sessionExpired = 'Your session expired. Please sign in again.'
+const serverAway =
+  'The server can’t be reached. Check the connection — you are signed in again as soon as it is back.'
 
 const step = ref<AuthStep>('restoring')
 const busy = ref(false)
@@ -208,10 +213,25 @@ async function restore(): Promise<void> {
   const isStored = loadStoredSession()
   user.value = currentSessionUser()
   const token = isStored ? await refreshPatiently() : null
-  if (!token) {
-    await letOwnerIn(user.value)
-    return
+  if (token) return resume(token)
+  await letOwnerIn(user.value)
+  if (step.value === 'signIn' && latestRefreshToken() !== null) void resumeWhenAnswered()
+}
+
+/** The stored session may well be good: it is taken up once the server answers, if the sign-in still shows then. */
+async function resumeWhenAnswered(): Promise<void> {
+  error.value = serverAway
+  while (step.value === 'signIn' && latestRefreshToken() !== null) {
+    await pause(askAgainMs)
+    const token = busy.value ? null : await refreshSingleFlight()
+    if (!token || step.value !== 'signIn') continue
+    error.value = ''
+    return resume(token)
   }
+  if (error.value === serverAway) error.value = sessionExpired
+}
+
+async function resume(token: string): Promise<void> {
   user.value = currentSessionUser()
   const answer = await authRequest<Organization[]>('/organizations', undefined, token)
   if (!answer.data) {
@@ -528,7 +548,7 @@ export function expireSession(wasSignedOut = false): void {
   clearSession()
   forgetPerson()
   if (wasReady) reauth.value = { orgId, email: person?.email ?? null }
-  error.value = wasReady ? '' : 'Your session expired. Please sign in again.'
+  error.value = wasReady ? '' : sessionExpired
   step.value = 'signIn'
   config.onSession?.(null)
   if (wasSignedOut)

@@ -1,7 +1,6 @@
 import { isHeicMime } from './fileKinds'
 import { jpegPath } from './filesApi'
 import { cachedMediaUrl, releaseMediaUrl } from './mediaCache'
-import { releasePhotoCopies } from './photoCopies'
 import { apiUrl, isApiUrl, readyAuthHeaders } from './requestHeaders'
 
 interface MediaInfo {
@@ -57,5 +56,4 @@ async function fetchToPlay(url: string): Promise<string | null> {
 function releaseEditorMedia(): void {
   for (const resolution of resolved.values()) void resolution.then(url => url && releaseMediaUrl(url))
   resolved.clear()
-  releasePhotoCopies()
 }

@@ -206,6 +206,7 @@ interface AssistantCallbacks {
 export interface ProjectVault {
   write(key: string, json: string, projectName: string, sync?: VaultSyncMark): Promise<boolean>
   add(key: string, line: string): Promise<boolean>
+  setAside?(key: string, json: string): Promise<boolean>
   read: DurabilityMethods['vaultRead']
   revisions: DurabilityMethods['vaultRevisions']
   marker(key: string, open: boolean, projectName?: string): Promise<void>

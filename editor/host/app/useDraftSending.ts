@@ -10,7 +10,7 @@ const againAfterMs = 30_000
 /** What was begun without a connection reaches the cloud by itself, whether or not it is open. */
 export function useDraftSending(isReady: Readonly<Ref<boolean>>): void {
   const { project, open, flushSave, serverBehindSince, filesChangedSignal } = useEditorSession()
-  const { ensureRoot } = useProjectLibrary()
+  const { ensureRoot, offline } = useProjectLibrary()
   const { orgId } = useActiveOrg()
   let timer: ReturnType<typeof setTimeout> | undefined
   let isSending = false
@@ -34,7 +34,7 @@ export function useDraftSending(isReady: Readonly<Ref<boolean>>): void {
   }
 
   // When somebody comes in, a project is left, or the cloud answers again
-  watch([isReady, orgId, project, serverBehindSince], sendNow, { immediate: true })
+  watch([isReady, orgId, project, serverBehindSince, offline], sendNow, { immediate: true })
   window.addEventListener('online', sendNow)
   onScopeDispose(() => {
     clearTimeout(timer)

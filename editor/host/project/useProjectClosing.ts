@@ -1,6 +1,7 @@
 import { nextTick, onScopeDispose, ref, watch } from 'vue'
 import { useEditorMedia } from '../../services/editorMedia'
 import { currentEditorShell } from '../../services/editorShell'
+import { releasePhotoCopies } from '../../services/photoCopies'
 import { markVaultCopy } from '../../services/project/projectVault'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import { clearThumbnailCache } from '../../timeline/media/clipThumbnails'
@@ -45,7 +46,16 @@ export function useProjectClosing({ saving, onClosing, onMediaReleased }: Option
   function onClosed(): void {
     if (session.open.value) return // its editor is made anew
     onClosing()
+    releasePictures()
     closing = close()
+  }
+
+  /** At once: the next project, which needs its own, may open before this one is saved. */
+  function releasePictures(): void {
+    releasePhotoCopies()
+    clearThumbnailCache()
+    clearWaveformCache()
+    clearMediaFetchCache()
   }
 
   async function close(): Promise<void> {
@@ -53,19 +63,15 @@ export function useProjectClosing({ saving, onClosing, onMediaReleased }: Option
     await saving.flush()
     session.filesChangedSignal.value++
     if (session.open.value) return // the next project is here, and this one's lease was given back for it
-    if (!session.opening.value) releaseMedia()
+    if (!session.opening.value) {
+      releaseEditorMedia()
+      onMediaReleased()
+    }
     if (!isEdited || !session.projectFileId.value) return
     const isRight = await session.giveBack(() => !isWindowGoing)
     isServerCopyWrong.value = !isRight && !session.open.value
   }
 
-  function releaseMedia(): void {
-    releaseEditorMedia()
-    clearThumbnailCache()
-    clearWaveformCache()
-    clearMediaFetchCache()
-    onMediaReleased()
-  }
   onScopeDispose(() => void closing.then(releaseEditorMedia))
 
   // ---- Closing the window ----

@@ -73,17 +73,19 @@ export function useProjectSaving({ editor, notify }: Options) {
     if (error) notify(`Couldn't save this project — ${error}`, 'error')
   })
 
-  const startLastSave = () => void flush()
+  const saveAtOnce = () => void flush()
   /** The device has the copy first. The application's own quit also waits a little for the cloud. */
   function keepOnDevice(event: LeaveEvent): void {
     event.waitUntil?.(session.vaultNow())
     const lastSave = Promise.resolve().then(flush) // after the editor, which may still hand over an edit
     event.waitUntil?.(inTime(lastSave, cloudLimitMs))
   }
-  window.addEventListener('beforeunload', startLastSave)
+  window.addEventListener('beforeunload', saveAtOnce)
+  window.addEventListener('online', saveAtOnce) // the next try may be two minutes away
   window.addEventListener('pagehide', keepOnDevice)
   onScopeDispose(() => {
-    window.removeEventListener('beforeunload', startLastSave)
+    window.removeEventListener('beforeunload', saveAtOnce)
+    window.removeEventListener('online', saveAtOnce)
     window.removeEventListener('pagehide', keepOnDevice)
   })
 

@@ -19,10 +19,21 @@ interface SentProject {
 /** A project whose title is "mine" on this device and "cloud" in the cloud, which has it as "Trip". */
 async function openTrip(meta: Partial<VaultMeta> = {}) {
   const saves: SentProject[] = []
+  /** Another device has saved, and this one may not replace that. */
+  const cloud = { isRefusing: false }
   vi.stubGlobal('fetch', (_url: string, { method, body }: RequestInit) => {
+    if (method === 'PUT' && cloud.isRefusing)
+      return Promise.resolve(Response.json({ code: 'stale_write' }, { status: 409 }))
     if (method === 'PUT') saves.push(JSON.parse(String(body)))
-    const project = { fileId: 'file', contentHash: 'old', updatedAt: '2020-01-01T00:00:00Z' }
-    return Promise.resolve(Response.json({ ...project, composition: snapshot('cloud').composition }))
+    return Promise.resolve(
+      Response.json({
+        fileId: 'file',
+        projectName: saves.at(-1)?.projectName ?? 'Trip',
+        contentHash: cloud.isRefusing ? 'new' : 'old',
+        updatedAt: '2020-01-01T00:00:00Z',
+        composition: snapshot('cloud').composition,
+      }),
+    )
   })
   const device = newDevice()
   device.vault.set('file', {
@@ -41,8 +52,10 @@ async function openTrip(meta: Partial<VaultMeta> = {}) {
     saveNow: () => (save(), session.flushSave('org')),
     rename: name => (session.rename(name), save()),
   } as Partial<ProjectSaving> as ProjectSaving
-  return { saves, device, session, editor, save, sync: useProjectSync(saving, () => {}) }
+  return { saves, device, cloud, session, editor, save, sync: useProjectSync(saving, () => {}) }
 }
+
+const titlesIn = (copies: string[]) => copies.map(json => titleOf(JSON.parse(json).composition))
 
 test('what the editor changes by itself never replaces the copy that a person is asked about', async () => {
   const { saves, device, editor, save, sync } = await openTrip()
@@ -53,7 +66,7 @@ test('what the editor changes by itself never replaces the copy that a person is
   await checked
   expect([sync.isExamining.value, sync.choice.value?.verdict]).toEqual([false, 'local-ahead'])
   await vi.advanceTimersByTimeAsync(30_000)
-  expect(titleOf(JSON.parse(device.vault.get('file')?.json ?? '{}').composition)).toBe('mine')
+  expect(titlesIn([device.vault.get('file')?.json ?? ''])).toEqual(['mine'])
   expect(saves).toEqual([])
 
   editor.shown = snapshot('mine')
@@ -61,16 +74,38 @@ test('what the editor changes by itself never replaces the copy that a person is
   expect(saves.map(({ composition, baseHash }) => [titleOf(composition), baseHash])).toEqual([
     ['mine', 'old'],
   ])
+  expect(titlesIn(device.history)).toContain('cloud')
 })
 
-test('a name that the cloud has not got outlives a crash', async () => {
-  const hash = compositionHash(snapshot('mine').composition)
-  const marks = { localHash: hash, confirmedLocalHash: hash, serverHash: 'older', serverUpdatedAt: null }
-  const { saves, session, sync } = await openTrip({
-    projectName: 'Journey',
-    sync: { ...marks, isRenamed: true },
-  })
-  await sync.checkVault()
+test('a copy that gives way to the cloud’s stays in the history with its last edits', async () => {
+  const { device, cloud, session, editor, save, sync } = await openTrip()
+  cloud.isRefusing = true
+  editor.shown = snapshot('mine')
+  save()
   await session.flushSave('org')
-  expect([session.projectName.value, saves[0]?.projectName]).toEqual(['Journey', 'Journey'])
+  await vi.waitFor(() => expect(sync.choice.value?.verdict).toBe('diverged'))
+  editor.shown = snapshot('mine, edited')
+  session.queueSave('org', () => editor.shown, { clips: editor.shown.composition.clips })
+  await sync.keepCloudVersion()
+  expect(titlesIn([device.vault.get('file')?.json ?? ''])).toEqual(['cloud'])
+  expect(titlesIn(device.history)).toContain('mine, edited')
 })
+
+test.each([
+  { renamedFrom: 'Trip', kept: 'Journey' },
+  { renamedFrom: 'Film 1', kept: 'Trip' },
+])(
+  'a new name for “$renamedFrom” outlives a crash, unless another came later',
+  async ({ renamedFrom, kept }) => {
+    const hash = compositionHash(snapshot('mine').composition)
+    const marks = { localHash: hash, confirmedLocalHash: hash, serverHash: 'older', serverUpdatedAt: null }
+    const { saves, session, sync } = await openTrip({
+      projectName: 'Journey',
+      sync: { ...marks, renamedFrom },
+    })
+    await sync.checkVault()
+    await session.flushSave('org')
+    expect(session.projectName.value).toBe(kept)
+    expect(saves.map(({ projectName }) => projectName)).toEqual(kept === 'Trip' ? [] : [kept])
+  },
+)

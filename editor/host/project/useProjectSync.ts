@@ -61,7 +61,8 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
     const goOnSaving = session.holdSaving()
     const copy = await session.readVaultCopy()
     if (!copy || !session.open.value || session.vaultKey() !== key) return goOnSaving()
-    if (copy.isRenamed) saving.rename(copy.projectName)
+    const isStillCalledSo = copy.renamedFrom === session.projectName.value // else a later name holds
+    if (isStillCalledSo) saving.rename(copy.projectName)
     const verdict = compareSyncState({
       heldComposition: copy.payload.composition,
       heldLocalHash: copy.localHash,
@@ -164,6 +165,7 @@ export function useProjectSync(saving: ProjectSaving, notify: Notify) {
 
   const keepThisDevicesCopy = () =>
     settle(async ({ held, cloud }) => {
+      await session.setCloudCopyAside(cloud.composition)
       if (held && saving.workspace.value) await session.reloadWith(saving.workspace.value, held)
       await carryOnFrom(cloud)
     })

@@ -62,8 +62,8 @@ export class OpenProject {
   readonly mode = ref<'file' | 'variant' | 'project'>('file')
   readonly title = ref('Video editor')
   readonly name = ref(untitled)
-  /** The name was given here and is not saved yet; otherwise the cloud's holds. */
-  readonly isRenamed = ref(false)
+  /** The name before the one that was given here and is not saved yet; when null, the cloud's holds. */
+  readonly renamedFrom = ref<string | null>(null)
   readonly visibility = ref<ProjectVisibility>('org_only')
   readonly exportSettings = ref<ExportSettings>({})
   readonly original = ref<ProbeAnswer | null>(null)
@@ -128,17 +128,17 @@ export class OpenProject {
     this.draftKey.value = newDraftKey(this.workspace)
     this.fileId.value = null
     this.basedOn.value = { contentHash: null, updatedAt: null }
-    this.isRenamed.value = true
+    this.renamedFrom.value ??= this.name.value
   }
 
   rename(name: string): void {
+    this.renamedFrom.value ??= this.name.value
     this.name.value = name
-    this.isRenamed.value = true
   }
 
   /** It may have been renamed elsewhere. */
   takeCloudName(name: string | undefined): void {
-    if (name && !this.isRenamed.value) this.name.value = this.title.value = name
+    if (name && this.renamedFrom.value === null) this.name.value = this.title.value = name
   }
 
   /** Whoever signs in after its person neither saves it nor is told of it. */

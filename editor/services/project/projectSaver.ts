@@ -16,7 +16,7 @@ import { forgetFirstSave } from './firstSaves'
 import { fallbackFolder } from './folderFallback'
 import { becomeFile } from './keptProjects'
 import { type OpenProject, untitled } from './openProject'
-import { type ConfirmedMarks, forgetVaultCopy } from './projectVault'
+import { type ConfirmedMarks, forgetVaultCopy, readVaultCopy, setCopyAside } from './projectVault'
 import { documentOf, type PayloadGetter, type SavedDocument } from './savedDocument'
 import type { CopyChoice, SaveRight, TakenOver } from './saveRight'
 import type { PageState } from './sessionState'
@@ -116,6 +116,7 @@ export class ProjectSaver {
     if ('gone' in outcome) return 'This project was deleted meanwhile.'
     this.project.readOnly.value = null
     await this.accept(outcome.saved, document)
+    await this.replaceVaultCopy(document.snapshot)
     return null
   }
 
@@ -142,10 +143,17 @@ export class ProjectSaver {
     }
   }
 
-  /** Also while the vault is held: a person gave up what it has. */
+  /** Also while the vault is held: a person gave up what it has, which stays in its history. */
   async replaceVaultCopy(snapshot: SaveSnapshot): Promise<void> {
+    await readVaultCopy(this.project.vaultKey) // with all that was added to it
     const document = documentOf(() => snapshot)
     if (document && !this.retired) await this.writeVault(document)
+  }
+
+  /** A person gave up the cloud's copy, which is about to be replaced. */
+  async setCloudCopyAside(snapshot: SaveSnapshot): Promise<void> {
+    const document = documentOf(() => snapshot)
+    if (document) await setCopyAside(this.project.vaultKey, document)
   }
 
   hasUnsyncedWork(): boolean {
@@ -359,7 +367,7 @@ export class ProjectSaver {
       const baseHash = project.basedOn.value.contentHash
       const body = {
         ...common,
-        ...(project.isRenamed.value && { projectName }), // or it would undo what it was renamed to elsewhere
+        ...(project.renamedFrom.value !== null && { projectName }), // or it would undo what it was renamed to elsewhere
         clientId: getClientId(),
         baseHash,
       }
@@ -395,7 +403,8 @@ export class ProjectSaver {
     const { project, page } = this
     const draftKey = project.fileId.value ? null : project.vaultKey
     const { basedOn } = project
-    if (project.name.value === this.sentName) project.isRenamed.value = false
+    if (project.renamedFrom.value !== null)
+      project.renamedFrom.value = project.name.value === this.sentName ? null : this.sentName
     project.takeCloudName(saved.projectName)
     if (draftKey) project.fileId.value = saved.fileId
     basedOn.value = {
@@ -445,7 +454,7 @@ export class ProjectSaver {
   }
 
   private get marks(): ConfirmedMarks {
-    return { ...this.confirmed, isRenamed: this.project.isRenamed.value }
+    return { ...this.confirmed, renamedFrom: this.project.renamedFrom.value }
   }
 
   private marksOf(confirmedLocalHash: string | null): ConfirmedMarks {

@@ -22,8 +22,8 @@ export interface VaultAddition {
 interface HeldCopy {
   payload: SaveSnapshot
   projectName: string
-  /** The cloud does not know it by that name yet. */
-  isRenamed: boolean
+  /** The cloud's name for it when it was given this one, which the cloud has not got; else null. */
+  renamedFrom: string | null
   savedAtMs: number
   localHash: string
   /** Null while the cloud has confirmed no save of it. */
@@ -76,6 +76,11 @@ export async function addToVaultCopy(key: string, line: () => string): Promise<b
   }
 }
 
+/** Puts a copy that nobody goes on with into this device's history. */
+export async function setCopyAside(key: string, { json }: SavedDocument): Promise<void> {
+  await inTurn(async () => currentEditorShell()?.projectVault?.setAside?.(key, json)).catch(() => undefined)
+}
+
 /** For whoever goes on with it. */
 export async function readVaultCopy(key: string): Promise<HeldCopy | null> {
   const held = await lookAtVaultCopy(key)
@@ -97,9 +102,9 @@ export async function lookAtVaultCopy(key: string): Promise<HeldCopy | null> {
 
 /** Before anything replaces it: the vault's history keeps copies, not what was added to them. */
 async function makeWhole(key: string, held: HeldCopy): Promise<void> {
-  const { payload, projectName, isRenamed, localHash, mark } = held
+  const { payload, projectName, renamedFrom, localHash, mark } = held
   const sync = {
-    isRenamed,
+    renamedFrom,
     localHash,
     confirmedLocalHash: mark?.localHash ?? null,
     serverHash: mark?.serverHash ?? null,
@@ -128,8 +133,8 @@ function heldCopyOf({ json, meta, added = '', isRevision = false }: VaultCopy): 
     : null
   const isPatched = changes.length > 0
   const { projectName } = meta
-  const isRenamed = confirmed?.isRenamed === true
-  return { payload, projectName, isRenamed, savedAtMs, localHash, mark, isRevision, isPatched }
+  const renamedFrom = confirmed?.renamedFrom ?? null
+  return { payload, projectName, renamedFrom, savedAtMs, localHash, mark, isRevision, isPatched }
 }
 
 /** The last line may be broken off, and after a crash the lines may belong to the copy before. */

@@ -326,6 +326,8 @@ test('a compared version becomes the project, unless another device saved meanwh
   expect(await session.adoptThisVersion(cloud.orgId, () => snapshot('mine'))).toBeNull()
   expect(titleOf((await cloudCopy(cloud, fileId)).composition)).toBe('mine')
   expect(session.readOnly.value).toBeNull()
+  expect(titleOf((await session.readVaultCopy())?.payload.composition)).toBe('mine') // or it would be asked again
+  expect(titleOf(JSON.parse(device.history.at(-1) ?? '').composition)).toBe('unseen')
 })
 
 test('a project that was closed does not come back when a refresh arrives late', async () => {

@@ -1,6 +1,6 @@
 import { computed, readonly, type Ref } from 'vue'
 import type { CompositionChange } from '../../model/compositionChanges'
-import type { EditorComposition } from '../../model/types'
+import type { EditorComposition, SaveSnapshot } from '../../model/types'
 import { scrubErrorMessage } from '../scrubErrorMessage'
 import { VideoEditorApi } from '../videoEditorApi'
 import type { ExportSettings, ProjectVisibility } from '../videoEditorRecords'
@@ -204,14 +204,14 @@ function saveOperations(current: CurrentProject) {
     holdSaving: () => current.saver.hold(),
     /** The cloud's copy, which the editor shows, takes the place of the device's, which stays as a revision. */
     async keepCloudCopy(): Promise<void> {
-      const { restoredComposition, restoredProject } = current.project.value
-      const composition = restoredComposition.value
-      const mediaRefs = (restoredProject.value?.media ?? []).map(
-        ({ orgFileId, displayName = 'clip', mimeType = 'video/mp4', sizeBytes = 0 }) => {
-          return { orgFileId, displayName, mimeType, sizeBytes }
-        },
-      )
-      if (composition) await current.saver.replaceVaultCopy({ composition, mediaRefs })
+      const project = current.project.value
+      const copy = cloudSnapshot(project, project.restoredComposition.value)
+      if (copy) await current.saver.replaceVaultCopy(copy)
+    },
+    /** The cloud's copy is about to be replaced, and goes into this device's history. */
+    async setCloudCopyAside(composition: EditorComposition | null): Promise<void> {
+      const copy = cloudSnapshot(current.project.value, composition)
+      if (copy) await current.saver.setCloudCopyAside(copy)
     },
     /** The device's copy is settled. */
     releaseHold: () => current.saver.release(),
@@ -260,6 +260,16 @@ function saveOperations(current: CurrentProject) {
       return text
     },
   }
+}
+
+/** With the media that the cloud listed when the project was opened. */
+function cloudSnapshot(project: OpenProject, composition?: EditorComposition | null): SaveSnapshot | null {
+  const mediaRefs = (project.restoredProject.value?.media ?? []).map(
+    ({ orgFileId, displayName = 'clip', mimeType = 'video/mp4', sizeBytes = 0 }) => {
+      return { orgFileId, displayName, mimeType, sizeBytes }
+    },
+  )
+  return composition ? { composition, mediaRefs } : null
 }
 
 async function isCloudCopyRight(project: OpenProject, savedHash: string | null): Promise<boolean> {
@@ -324,6 +334,8 @@ function conflictOperations(page: PageState, current: CurrentProject) {
       const project = current.project.value
       if (!project.fileId.value) return 'This project has not been saved yet.'
       const claim = await current.claim(project, true)
+      const cloudCopy = cloudSnapshot(project, project.restoredProject.value?.composition)
+      if (claim && cloudCopy) await saver.setCloudCopyAside(cloudCopy)
       const error = claim ? await saver.adopt(orgId, payload) : noAnswer
       if (!error) return null
       const { lease } = current

@@ -9,6 +9,8 @@ export function newDevice() {
   return {
     storage: sharedStorage(),
     vault: new Map<string, VaultCopy>(),
+    /** Earlier copies, as text. */
+    history: [] as string[],
     stash: new Map<string, { relPath: string; bytes: Uint8Array<ArrayBuffer> }>(),
   }
 }
@@ -46,9 +48,12 @@ export async function openPage(device: Device, connection: EditorShell['connecti
     },
     projectVault: {
       write: living((key: string, json: string, projectName: string, sync?: VaultSyncMark) => {
+        const before = device.vault.get(key)
+        if (before) device.history.push(before.json)
         device.vault.set(key, { json, meta: { projectName, savedAtMs: Date.now(), sync } })
         return true
       }),
+      setAside: living((_key: string, json: string) => device.history.push(json) > 0),
       add: living((key: string, line: string) => {
         const copy = device.vault.get(key)
         if (copy) device.vault.set(key, { ...copy, added: `${copy.added ?? ''}${line}\n` })
