@@ -9,6 +9,8 @@ export interface LocalMediaFile {
   mimeType: string
   /** `tovu-local://<id>`: the file's identity, not an address to load. */
   url: string
+  /** It ends before its content does, as a download that broke off. */
+  isBrokenOff?: true
 }
 
 /** `File` objects left with the bridge; the shell learns their paths from the browser. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path'
 import type { LocalMediaFile } from '../bridge/localMedia'
+import { isBrokenOff } from '../media/brokenOff'
 import { extensionsFor, mimeTypeByName } from '../media/formats'
 import type { KeyValueStore } from './keyValueStore'
 import { isInside, isOffLimits } from './mediaPlaces'
@@ -128,11 +129,10 @@ export class LocalMedia {
 
   async #grantFrom(path: string): Promise<LocalMediaFile | null> {
     const file = await this.#grant(path)
-    if (file) {
-      this.#folders.delete(dirname(path))
-      this.#folders.add(dirname(path))
-    }
-    return file
+    if (!file) return null
+    this.#folders.delete(dirname(path))
+    this.#folders.add(dirname(path))
+    return (await isBrokenOff(path)) ? { ...file, isBrokenOff: true } : file
   }
 
   async #grant(path: string): Promise<LocalMediaFile | null> {

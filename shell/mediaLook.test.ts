@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runFfmpeg } from '../media/startFfmpeg'
@@ -12,15 +12,22 @@ test('a film is described by its length and pictures, and what is none by nothin
   const film = join(folder, 'film.avi')
   const inputs = [{ generated: 'testsrc=size=64x48:duration=2' }]
   await runFfmpeg('ffmpeg', { inputs, output: ['-c:v', 'mpeg4', film] })
+  const whole = join(folder, 'whole.mkv')
+  await runFfmpeg('ffmpeg', { inputs, output: ['-c:v', 'mpeg4', whole] })
+  const bytes = await readFile(whole)
+  await writeFile(join(folder, 'half.mkv'), bytes.subarray(0, bytes.length / 2))
   await writeFile(join(folder, 'empty.mp4'), '')
   await writeFile(join(folder, 'noise.mp4'), 'noise'.repeat(999))
   const media = { pathForUrl: (url: string) => join(folder, url) } as LocalMedia
   const answers = mediaLookAnswers(media, () => 'ffmpeg')
   const look = (name: string) => answers['tovu:look-into-media']({} as AppWindow, name, 3)
 
-  const [found, ...others] = await Promise.all(['film.avi', 'empty.mp4', 'noise.mp4'].map(look))
+  const [found, half, ...others] = await Promise.all(
+    ['film.avi', 'half.mkv', 'empty.mp4', 'noise.mp4'].map(look),
+  )
   expect(found?.durationMs).toBeCloseTo(2000, -2)
   expect(new Set(found?.frames).size).toBe(3)
   expect(found?.frames[0]).toMatch(/^data:image\/jpeg;base64,\/9j/)
+  expect(half?.durationMs).toBeLessThan(1500) // its index speaks of 2000
   expect(others).toEqual([null, null])
 })

@@ -1,4 +1,5 @@
 import type { MediaLook, MediaLookCalls, PictureLook } from '../bridge/mediaLook'
+import { isBrokenOff } from '../media/brokenOff'
 import { endOfLastPacketMs } from '../media/lastPacket'
 import type { PictureFacts } from '../media/mediaFacts'
 import { runFfmpeg } from '../media/startFfmpeg'
@@ -32,7 +33,8 @@ export function mediaLookAnswers(
 async function lookInto(ffmpeg: string, file: string, count: number): Promise<MediaLook | null> {
   const facts = await probeFacts(ffmpeg, file)
   if (!facts) return null
-  const durationMs = facts.durationMs ?? (await endOfLastPacketMs(ffmpeg, file))
+  const toldMs = (await isBrokenOff(file)) ? null : facts.durationMs
+  const durationMs = toldMs ?? (await endOfLastPacketMs(ffmpeg, file))
   if (!durationMs) return null
   const frames: string[] = []
   for (let i = 0; facts.picture && i < count; i++) {

@@ -4,6 +4,7 @@ import { nextTick } from 'vue'
 import { GRADE_DEFAULTS } from '../model/look/grade'
 import type { CompositionStore } from '../model/store'
 import type { ColorGrade } from '../model/types'
+import { fx } from '../render/testing/reel'
 import { stagePage } from '../../shell/animate/stagePage'
 import { animationHostPage } from './animation/animationHost'
 import type { EditorPreviewProps } from './stageContract'
@@ -73,12 +74,33 @@ test('effects keep to the picture: its letterbox and round corners stay clear', 
   })
 })
 
-test('colours that come apart leave no coloured strip at the edges', async () => {
-  const white =
-    '<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360"><path fill="#fff" d="M0 0h640v360H0z"/></svg>'
+/** A photo that is white up to that width, and nothing beyond. */
+function whitePhoto(width: number) {
+  const path = `<path fill="#fff" d="M0 0h${width}v360H0z"/>`
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360">${path}</svg>`
+  return `data:image/svg+xml,${encodeURIComponent(svg)}`
+}
+
+test('the spotlight on a photo leaves alone what is seen through its holes', async () => {
+  const mimeType = 'image/svg+xml'
   const shown = await stageWith(comp => {
-    const srcUrl = `data:image/svg+xml,${encodeURIComponent(white)}`
-    addVideo(comp, srcUrl, { mimeType: 'image/svg+xml', effects: [{ type: 'aberration', amount: 1 }] })
+    addVideo(comp, whitePhoto(640), { mimeType })
+    const place = { trackId: comp.addTrack('video')?.id, startMs: 0 }
+    const transform = { xPct: 50, yPct: 50, scale: 1 }
+    addVideo(comp, whitePhoto(320), { mimeType, ...place, transform, fx: [fx('spotlight')] })
+  })
+  await shown.show(500)
+  await vi.waitFor(async () => {
+    const picture = await shown.picture()
+    expect(colorAt(picture, 0.4, 0.1)[0]).toBeLessThan(150)
+    expect(colorAt(picture, 0.6, 0.1)).toEqual([255, 255, 255])
+  })
+})
+
+test('colours that come apart leave no coloured strip at the edges', async () => {
+  const shown = await stageWith(comp => {
+    const effects = [{ type: 'aberration', amount: 1 }]
+    addVideo(comp, whitePhoto(640), { mimeType: 'image/svg+xml', effects })
   })
   await shown.show(0)
   await vi.waitFor(async () => {

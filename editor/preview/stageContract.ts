@@ -73,6 +73,7 @@ export interface ShotLook {
   shotStyle: CSSProperties
   opacity: number
   atmos: Weather | null
+  /** Of white over the whole frame. On other layers the medium itself turns white. */
   flashOpacity: number
 }
 

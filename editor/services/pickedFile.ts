@@ -5,4 +5,6 @@ export interface PickedFile {
   sizeBytes?: number
   mimeType?: string
   streamUrl: string
+  /** It ends before its content does, as a download that broke off. */
+  isBrokenOff?: true
 }

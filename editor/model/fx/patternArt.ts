@@ -109,11 +109,14 @@ export function noiseFieldSvg(width: number, height: number): string {
   return svg(w, h, `<defs>${SOFT_DISC}</defs><rect width="100%" height="100%" fill="#000"/>${marks}`)
 }
 
+/** The part of the radius up to which a pool of light is full. */
+export const POOL_CORE = 0.52
+
 /** A soft disc of light on nothing. */
 export function spotlightPoolSvg(size: number): string {
   const side = Math.max(2, Math.round(size))
   const pool =
-    '<radialGradient id="p"><stop offset="0" stop-color="#fff"/><stop offset="0.52" stop-color="#fff"/>' +
+    `<radialGradient id="p"><stop offset="0" stop-color="#fff"/><stop offset="${POOL_CORE}" stop-color="#fff"/>` +
     '<stop offset="1" stop-color="#fff" stop-opacity="0"/></radialGradient>'
   return svg(side, side, `<defs>${pool}</defs><rect width="100%" height="100%" fill="url(#p)"/>`)
 }

@@ -6,11 +6,5 @@ export async function pickFromDevice(): Promise<PickedFile[]> {
   const files = await currentEditorShell()
     ?.pickLocalMedia?.()
     .catch(() => [])
-  return (files ?? []).map(({ id, name, sizeBytes, mimeType, url }) => ({
-    id: `local:${id}`,
-    name,
-    sizeBytes,
-    mimeType,
-    streamUrl: url,
-  }))
+  return (files ?? []).map(({ id, url, ...file }) => ({ ...file, id: `local:${id}`, streamUrl: url }))
 }

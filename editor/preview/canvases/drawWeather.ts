@@ -1,9 +1,9 @@
 import { ATMOS_LAYERS, atmosWindow, type AtmosLayer } from '../../model/fx/atmosphere'
-import { TILE_HEIGHT, TILE_WIDTH } from '../../model/fx/patternArt'
+import { POOL_CORE, TILE_HEIGHT, TILE_WIDTH } from '../../model/fx/patternArt'
 import { ATMOS_POOLS, spotlightCentre, spotlightPoolSize } from '../../model/fx/spotlight'
 import { clamp } from '../../model/numbers'
 import type { AtmosLayerState } from '../stageContract'
-import { poolPicture, tilePicture } from './patternPictures'
+import { tilePicture } from './patternPictures'
 
 /** How a canvas of weather is blended over the picture under it. */
 type WeatherMode = AtmosLayer['mode'] | 'multiply'
@@ -43,19 +43,18 @@ function drawTile(
   return true
 }
 
-/** Darkens the picture but for a pool of light. */
-function drawSpotlight({ context, width, height, onLoad }: Sheet, layer: AtmosLayerState): boolean {
+/** Darkens the picture but for a pool of light: black lies over it, with a soft hole. */
+function drawSpotlight({ context, width, height }: Sheet, layer: AtmosLayerState): boolean {
   const level = clamp(layer.level, 0, 1)
-  const pool = poolPicture(onLoad)
-  if (!pool) return false
-  const { floor } = ATMOS_POOLS.spotlight
-  const grey = Math.round((floor + (1 - floor) * (1 - level)) * 255)
-  context.fillStyle = `rgb(${grey},${grey},${grey})`
-  context.fillRect(0, 0, width, height)
-  context.globalCompositeOperation = 'lighter'
-  const size = spotlightPoolSize(width, height, level)
+  const darkness = (1 - ATMOS_POOLS.spotlight.floor) * level
   const centre = spotlightCentre(layer.clockMs / 1000)
-  context.drawImage(pool, centre.x * width - size / 2, centre.y * height - size / 2, size, size)
+  const [x, y] = [centre.x * width, centre.y * height]
+  const shade = context.createRadialGradient(x, y, 0, x, y, spotlightPoolSize(width, height, level) / 2)
+  // The pool fades from its core to its edge, and is as bright as the picture until it has faded by this much.
+  shade.addColorStop(1 - darkness * (1 - POOL_CORE), 'rgb(0 0 0 / 0)')
+  shade.addColorStop(1, `rgb(0 0 0 / ${darkness})`)
+  context.fillStyle = shade
+  context.fillRect(0, 0, width, height)
   return true
 }
 

@@ -1,49 +1,49 @@
 import { ATMOS_TILES, type AtmosLayer } from '../../model/fx/atmosphere'
-import { spotlightPoolSvg } from '../../model/fx/patternArt'
 import { svgDataUrl } from '../../model/look/svgText'
 
+type Tile = Pick<AtmosLayer, 'field' | 'tint'>
+
 /**
- * The pictures that weather and light are drawn with, turned into pixels once: drawing an SVG picture again on
- * each frame would cost too much.
+ * The pictures that weather is drawn with, turned into pixels once: drawing an SVG picture again on each frame would
+ * cost too much.
  */
 const pictures = new Map<string, { pixels: OffscreenCanvas | null; waiting: Set<() => void> }>()
 
-function pictureOf(key: string, svg: () => string, onLoad: () => void, tint?: AtmosLayer['tint']) {
-  const known = pictures.get(key)
+/** Null until the picture has loaded, which `onLoad` tells. */
+export function tilePicture(tile: Tile, onLoad: () => void): OffscreenCanvas | null {
+  const known = pictures.get(tile.field)
   if (known) {
     if (!known.pixels) known.waiting.add(onLoad)
     return known.pixels
   }
   const entry = { pixels: null as OffscreenCanvas | null, waiting: new Set([onLoad]) }
-  pictures.set(key, entry)
+  pictures.set(tile.field, entry)
   const image = new Image()
   image.onload = () => {
-    entry.pixels = pixelsOf(image, tint)
+    entry.pixels = lightOf(image, tile)
     for (const tell of entry.waiting) tell()
     entry.waiting.clear()
   }
-  image.src = svgDataUrl(svg())
+  image.src = svgDataUrl(ATMOS_TILES[tile.field]())
   return null
 }
 
-function pixelsOf(image: HTMLImageElement, tint: AtmosLayer['tint']): OffscreenCanvas {
-  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+/** The marks of a grey picture as light on nothing: its black would fill the holes of what it is blended with. */
+function lightOf(image: HTMLImageElement, { tint = [1, 1, 1] }: Tile): OffscreenCanvas {
+  const { naturalWidth: width, naturalHeight: height } = image
+  const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')
-  context?.drawImage(image, 0, 0)
-  if (context && tint) {
-    context.globalCompositeOperation = 'multiply'
-    context.fillStyle = `rgb(${tint.map(factor => Math.round(factor * 255)).join(',')})`
-    context.fillRect(0, 0, canvas.width, canvas.height)
+  if (!context) return canvas
+  context.drawImage(image, 0, 0)
+  const picture = context.getImageData(0, 0, width, height)
+  const { data } = picture
+  const [red, green, blue] = tint
+  for (let i = 0; i < data.length; i += 4) {
+    data[i + 3] = data[i] ?? 0
+    data[i] = 255 * red
+    data[i + 1] = 255 * green
+    data[i + 2] = 255 * blue
   }
+  context.putImageData(picture, 0, 0)
   return canvas
 }
-
-/** Null until the picture has loaded, which `onLoad` tells. */
-export const tilePicture = ({ field, tint }: AtmosLayer, onLoad: () => void) =>
-  pictureOf(`fx:${field}`, ATMOS_TILES[field], onLoad, tint)
-
-const POOL_SIZE = 512
-
-/** The pool of light in one size for all: it has no details that scaling could spoil. */
-export const poolPicture = (onLoad: () => void) =>
-  pictureOf('fxpool', () => spotlightPoolSvg(POOL_SIZE), onLoad)

@@ -77,3 +77,11 @@ export function lookFilter(
   const primitives = [...graded, ...effectPrimitives(effects, area, graded.at(-1)?.attrs.result)]
   return primitives.length > 0 ? filterMarkup(id, primitives, WHOLE_BOX) : ''
 }
+
+/** Washes a picture with white, from 0 to 1, but not its holes; empty when there is nothing to do. */
+export function flashFilter(id: string, flash: number): string {
+  if (flash <= 0) return ''
+  const wash = [flash, 1]
+  const funcs = { type: 'table', r: wash, g: wash, b: wash } as const
+  return filterMarkup(id, [{ tag: 'feComponentTransfer', attrs: { in: 'SourceGraphic' }, funcs }], WHOLE_BOX)
+}

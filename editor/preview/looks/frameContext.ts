@@ -19,7 +19,7 @@ export interface FrameContext {
  * Grade of a clip; its look effects; shadows and glows; timed look effects; timed glitch; timed text effects.
  * Captures of the stage leave out "epvtfx", which they draw themselves.
  */
-type FilterKind = 'epvgrade' | 'epvlook' | 'epvfx' | 'epvfxs' | 'epvfxg' | 'epvtfx'
+type FilterKind = 'epvgrade' | 'epvflash' | 'epvlook' | 'epvfx' | 'epvfxs' | 'epvfxg' | 'epvtfx'
 
 /** Two previews of one project may stand in a page, so each has filters of its own. */
 export function filterIds(preview: number) {

@@ -2,7 +2,7 @@ import type { CSSProperties } from 'vue'
 import { fxRampState } from '../../model/fx/states'
 import { opacityAt } from '../../model/motion/keyframes'
 import type { EditorClip, LookEffect } from '../../model/types'
-import { lookFilter, type EffectArea } from '../filters/lookFilter'
+import { flashFilter, lookFilter, type EffectArea } from '../filters/lookFilter'
 import type { PreviewFilter, ShotLook } from '../stageContract'
 import { fadeGain } from './fadeGain'
 import { filterRefs, type FrameContext } from './frameContext'
@@ -61,19 +61,21 @@ export function layerShot(
 ): ShotLook {
   const { stage, timeMs } = context
   const clipMs = timeMs - clip.startMs
+  const { flash } = fxRampState(clip, clipMs, 'video', stage.width, stage.height)
   return {
-    ...coloured(context, clip, area, filters),
+    ...coloured(context, clip, area, filters, flash),
     opacity: opacityAt(clip, clipMs) * fadeGain(clip, clipMs),
-    flashOpacity: fxRampState(clip, clipMs, 'video', stage.width, stage.height).flash,
+    flashOpacity: 0, // white over its box would fill the holes of a picture
   }
 }
 
-/** Grade and effects of a clip. */
+/** Grade and effects of a clip, and a flash of its medium. */
 function coloured(
   context: FrameContext,
   clip: EditorClip,
   place: Omit<EffectArea, 'frame'>,
   filters: PreviewFilter[],
+  flash = 0,
 ): Pick<ShotLook, 'style' | 'shotStyle' | 'atmos'> {
   const { comp, timeMs, filterId } = context
   const area = { ...place, frame: Math.floor((timeMs * comp.composition.fps) / 1000) }
@@ -85,11 +87,15 @@ function coloured(
   const [gradeId, looksId] = [filterId('epvgrade', clip.id), filterId('epvlook', clip.id)]
   const grade = lookFilter(gradeId, comp.gradeAtPlayhead(clip, timeMs), NO_EFFECTS, area)
   const looks = lookFilter(looksId, null, clip.effects ?? NO_EFFECTS, area)
+  const flashId = filterId('epvflash', clip.id)
   const timed = timedEffects(context, clip, area)
   const { x, y, width: boxW, height: boxH } = area
   return {
     style: use([{ id: looksId, markup: looks }, ...timed.filters]),
-    shotStyle: use([{ id: gradeId, markup: grade }]),
+    shotStyle: use([
+      { id: gradeId, markup: grade },
+      { id: flashId, markup: flashFilter(flashId, flash) },
+    ]),
     atmos: timed.weather.length > 0 ? { layers: timed.weather, boxW, boxH, x, y } : null,
   }
 }

@@ -154,8 +154,8 @@ function paintContent(
   context.restore()
 }
 
-/** Main media lie whole in their box; others fill it. */
-function paintMedium(
+/** Main media lie whole in their box; others fill it. Answers false, and paints nothing, while there is no picture. */
+export function paintMedium(
   context: CanvasRenderingContext2D,
   medium: HTMLVideoElement | HTMLImageElement,
   { w, h }: Size,

@@ -86,6 +86,14 @@ function effects(reel: Reel) {
     reel.main({}, 'gradient')
     reel.above({ fx: [fx('glitch')], transform: { xPct: 50, yPct: 50, scale: 0.8 } }, 'sheer')
   })
+  reel.scene('weather and light on what can be seen through', () => {
+    reel.main({}, 'gradient')
+    const kinds = ['snow', 'rain', 'fog', 'bokeh', 'spotlight', 'flash']
+    reel.wall(
+      kinds.map(kind => ({ fx: [fx(kind)] })),
+      'sheer',
+    )
+  })
 }
 
 test.each([

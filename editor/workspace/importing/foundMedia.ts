@@ -11,9 +11,12 @@ interface FoundMedia {
   durationMs: number
 }
 
-/** What a video or sound really is. Rejects when nothing on this computer can read it. */
-export async function findMedia(url: string, mimeType: string): Promise<FoundMedia> {
-  const page = await probeMediaMetadata(url, mimeType)
+/**
+ * What a video or sound really is. Rejects when nothing on this computer can read it. The page takes a file that has
+ * broken off for as long as the whole; of that only what is there counts.
+ */
+export async function findMedia(url: string, mimeType: string, isBrokenOff = false): Promise<FoundMedia> {
+  const page = isBrokenOff ? null : await probeMediaMetadata(url, mimeType)
   const isClear = page?.durationMs && (page.width || isAudioMime(mimeType))
   if (isClear || !canLookIntoMedia(url)) return found(mimeType, page?.durationMs)
   // The page hears a film that it can't show, and a recording may not tell it when it ends.
@@ -32,7 +35,7 @@ const soundType = (mimeType: string) =>
 
 /** Footage that is used where it lies on this device. Rejects when it can't be read. */
 export async function mediaOfDeviceFile(
-  { id, url, name, sizeBytes, mimeType }: LocalMediaFile,
+  { id, url, name, sizeBytes, mimeType, isBrokenOff }: LocalMediaFile,
   /** As the system knows it, where its name says nothing. */
   givenType = '',
 ): Promise<MediaItem> {
@@ -40,5 +43,5 @@ export async function mediaOfDeviceFile(
   const media = { orgFileId: `local:${id}`, srcUrl: url, label: name }
   const stillType = [mimeType, givenType].find(isImageMime)
   if (stillType) return { ...media, mimeType: stillType }
-  return { ...media, ...(await findMedia(url, mimeType || givenType)) }
+  return { ...media, ...(await findMedia(url, mimeType || givenType, isBrokenOff)) }
 }

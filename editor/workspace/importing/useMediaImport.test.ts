@@ -27,12 +27,13 @@ function open(props: EditorProps = {}, stash?: 'works' | 'full') {
                 sizeBytes: name.startsWith('empty') ? 0 : 5,
                 mimeType: type,
                 url: `tovu-local://${name}`,
+                ...(name.startsWith('half') && { isBrokenOff: true }),
               },
         ),
       ),
     lookIntoMedia: url =>
       Promise.resolve(
-        /drone|voice|talk/.test(url)
+        /drone|voice|talk|half/.test(url)
           ? {
               durationMs: 5000,
               picture: url.includes('drone') ? { width: 64, height: 48 } : null,
@@ -105,6 +106,13 @@ test('what is no media is refused, and what exists only in this window is named'
     '1 added to your media',
     expect.stringContaining('1 file(s) stayed on this computer'),
   ])
+})
+
+test('of a download that broke off there is as much as has arrived', async () => {
+  const { importMediaFiles, toasts, shelved } = open()
+  await importMediaFiles([file('half.mp4', 'video/mp4')])
+  expect(shelved()).toMatchObject([{ label: 'half.mp4', durationMs: 5000 }]) // the page believes 3000
+  expect(toasts).toEqual([expect.stringMatching(/^1 added to your media · 1 not whole.*half\.mp4/)])
 })
 
 test('files that nothing can read are named, however they come; foreign formats are no such files', async () => {

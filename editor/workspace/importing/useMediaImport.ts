@@ -102,7 +102,7 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     )
     if (target) comp.asOneStep(() => placeInRow(comp, added, target))
 
-    tellAdded(added.length, unreadable, target ? 'your timeline' : 'your media')
+    tellAdded(added.length, unreadable, grants, target ? 'your timeline' : 'your media')
     if (stayedLocal > 0) {
       showToast(
         `${stayedLocal} file(s) stayed on this computer — the upload didn’t go through, so a cloud render would skip them.`,
@@ -111,13 +111,24 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     }
   }
 
-  function tellAdded(count: number, unreadable: readonly string[], where: string): void {
-    if (unreadable.length === 0) return showToast(`${count} added to ${where}`)
-    const told = unreadable.slice(0, NAMES_TOLD).join(', ') + (unreadable.length > NAMES_TOLD ? '…' : '')
-    const text = count
-      ? `${count} added to ${where} · ${unreadable.length} couldn’t be read (${told})`
-      : `Nothing could be added — ${told}`
-    showToast(text, 'warning')
+  /** All in one message, since the next one would take its place. */
+  function tellAdded(
+    count: number,
+    unreadable: readonly string[],
+    files: readonly (LocalMediaFile | PickedFile | null)[],
+    where: string,
+  ): void {
+    const parts = files.flatMap(file =>
+      file?.isBrokenOff && !unreadable.includes(file.name) ? [file.name] : [],
+    )
+    if (count === 0 && unreadable.length > 0)
+      return showToast(`Nothing could be added — ${someOf(unreadable)}`, 'warning')
+    const told = [
+      `${count} added to ${where}`,
+      unreadable.length > 0 && `${unreadable.length} couldn’t be read (${someOf(unreadable)})`,
+      parts.length > 0 && `${parts.length} not whole, as if a download had stopped (${someOf(parts)})`,
+    ].filter(Boolean)
+    showToast(told.join(' · '), told.length > 1 ? 'warning' : undefined)
   }
 
   async function mediaOfBytes(file: File) {
@@ -160,7 +171,7 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
         else shelf.add(found)
       },
     )
-    tellAdded(files.length - unreadable.length, unreadable, 'your media')
+    tellAdded(files.length - unreadable.length, unreadable, files, 'your media')
   }
 
   async function mediaOfPicked(file: PickedFile): Promise<MediaItem | null> {
@@ -168,7 +179,9 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
     if (file.sizeBytes === 0) return null
     const media = mediaOf({ orgFileId, srcUrl, mimeType, label })
     if (canLookIntoMedia(srcUrl))
-      return isImageMime(mimeType) ? media : { ...media, ...(await findMedia(srcUrl, mimeType)) }
+      return isImageMime(mimeType)
+        ? media
+        : { ...media, ...(await findMedia(srcUrl, mimeType, file.isBrokenOff)) }
     return props.resolvePickedFile ? props.resolvePickedFile(file) : media
   }
 
@@ -185,6 +198,9 @@ export function useMediaImport(editor: EditorContext, notices: Notices) {
 
   return { pendingMedia, pageUrlOf, whilePending, importMediaFiles, addPickedFiles }
 }
+
+const someOf = (names: readonly string[]) =>
+  names.slice(0, NAMES_TOLD).join(', ') + (names.length > NAMES_TOLD ? '…' : '')
 
 /** The shell answers for this many files at a time. */
 const GRANTED_AT_ONCE = 200
