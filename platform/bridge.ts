@@ -134,7 +134,7 @@ export function createBridge(windowOf: (key: string) => PageEnd | undefined): Br
       }
       if (path === 'message') {
         const message = JSON.parse(await text(request)) as PageMessage
-        known.posted.set(message.id, message)
+        if (!known.heard.has(message.id)) known.posted.set(message.id, message) // else the page said it as it left
         return void response.writeHead(204).end()
       }
       const size = Number(request.headers['content-length'])

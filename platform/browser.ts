@@ -44,9 +44,10 @@ const quietStart = [
   '--disable-features=BackgroundResourceFetch', // with it, scripts are parsed anew at every start
   '--enable-features=PulseaudioLoopbackForScreenShare', // a shared screen can bring its sound on Linux too
 ]
-/** Pages work at full rate while covered: an assistant may drive them there. */
+/** Pages work at full rate while covered, and play without a click: an assistant may drive them there. */
 const alwaysAwake = [
   '--disable-popup-blocking',
+  '--autoplay-policy=no-user-gesture-required',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
   '--disable-background-timer-throttling',

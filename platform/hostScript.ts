@@ -31,10 +31,6 @@ interface PageEvent {
   preventDefault(): void
   stopImmediatePropagation(): void
   composedPath(): { href?: unknown; origin?: string; download?: string }[]
-  key: string
-  ctrlKey: boolean
-  metaKey: boolean
-  altKey: boolean
   destination: { sameDocument: boolean }
   downloadRequest: unknown
 }
@@ -233,12 +229,7 @@ function installHost(
     else sayLastWords() // what is said later, the shell no longer hears
   })
 
-  // The browser's own answers to keys and links would open windows with tabs, or leave the application.
-  page.addEventListener('keydown', event => {
-    const command = (event.ctrlKey || event.metaKey) && !event.altKey
-    if (event.key === 'F5' || (command && 'dhjnoprstu'.includes(event.key.toLowerCase())))
-      event.preventDefault()
-  })
+  // The browser's own answer to a link would open a window with tabs, or leave the application.
   const openLinksOutside = (event: PageEvent) => {
     const link = event.composedPath().find(node => typeof node.href === 'string' && node.origin !== undefined)
     if (event.defaultPrevented || !link || link.download) return

@@ -31,7 +31,7 @@ test('a window must show more than a corner to count as visible', () => {
 test('a window opens where the last one stood, if that display is still there', async () => {
   runtime.screens = [left, right]
   const first = await create()
-  expect(first.bounds).toEqual({ x: 180, y: 30, width: 1560, height: 980 })
+  expect(first.bounds).toEqual({ x: 180, y: 46, width: 1560, height: 980 })
   first.bounds = { x: 2400, y: 50, width: 1200, height: 800 }
   first.current = 'maximized'
   runtime.emit('boundsChanged', first)
@@ -47,22 +47,22 @@ test('a window opens where the last one stood, if that display is still there', 
   expect((await create()).bounds.width).toBe(1560)
 })
 
-test('further windows leave an edge of those before them in sight', async () => {
+test('further windows leave an edge of those before them in sight, and have their title bar on the screen', async () => {
   runtime.screens = [left]
   const first = await create()
-  first.bounds = { x: 300, y: 100, width: 1280, height: 840 }
+  first.bounds = { x: 300, y: 100, width: 1280, height: 880 }
   runtime.emit('boundsChanged', first)
   await vi.waitFor(() => expect(store.get(boundsKey)).toContain('1280'))
   const places = [await create(), await create()].map(({ bounds }) => [bounds.x, bounds.y, bounds.width])
   expect(places).toEqual([
     [336, 136, 1280],
-    [0, 0, 1280],
+    [4, 36, 1280],
   ])
 })
 
 test('a first window leaves room for its frame on a small screen', async () => {
   runtime.screens = [display({ x: 0, y: 0, width: 1280, height: 760 })]
-  expect((await create()).bounds).toEqual({ x: 4, y: 20, width: 1272, height: 680 })
+  expect((await create()).bounds).toEqual({ x: 4, y: 36, width: 1272, height: 680 })
 })
 
 test('a window that became too small for the editor grows back', async () => {

@@ -15,6 +15,7 @@ test('a name typed by hand is made one that the disk takes, and replaces no file
   }
   expect(await pathFor('Sea.MP4')).toBe('Sea.MP4')
   expect(await pathFor('Sea, vol. 2')).toBe('Sea, vol. 2.mp4')
+  expect(await pathFor('Sea 27.12.2026')).toBe('Sea 27.12.2026.mp4')
   expect(await pathFor(`${'海'.repeat(90)}.mov`)).toBe(`${'海'.repeat(66)}.mov`)
   await writeFile(join(folder, 'Sea.mp4'), '')
   expect(await pathFor('Sea', 'Lake')).toBe('Lake.mp4')

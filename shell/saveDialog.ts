@@ -27,9 +27,9 @@ export const askWhereToSave: AskWhere = async ({ title, suggestedName, types }) 
     : askWhereToSave({ title, suggestedName: basename(path), types })
 }
 
-/** As typed, unless it is too long for the disk or lacks its ending. */
+/** As typed, unless it is too long for the disk or lacks its ending, which a date or a version at its end is not. */
 function usableName(typed: string, ending: string): string {
-  const { name, ext } = /\.[a-z\d]{2,5}$/i.test(typed) ? parse(typed) : { name: typed, ext: ending }
+  const { name, ext } = /\.(?!\d+$)[a-z\d]{2,5}$/i.test(typed) ? parse(typed) : { name: typed, ext: ending }
   return cutName(name) + ext
 }
 

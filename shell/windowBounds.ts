@@ -12,8 +12,9 @@ interface BoundsRecord extends Area {
 
 const usualSize = { width: 1560, height: 980 }
 const smallestSize = { width: 1100, height: 720 }
-/** What the system may draw around a window, which its bounds don't tell. */
-const frame = { width: 8, height: 40 }
+/** What the system may draw around a window, which its bounds don't tell: a title bar above, and thin edges. */
+const titleBar = 36
+const edge = 4
 /** How much of a window below another one can be seen and grabbed. */
 const step = 36
 
@@ -44,8 +45,8 @@ export function firstBounds({ workArea }: Display): Area {
   const room = roomIn(workArea)
   const width = Math.min(usualSize.width, room.width)
   const height = Math.min(usualSize.height, room.height)
-  const x = workArea.x + Math.round((workArea.width - width) / 2)
-  const y = workArea.y + Math.round((workArea.height - height) / 2)
+  const x = room.x + Math.round((room.width - width) / 2)
+  const y = room.y + Math.round((room.height - height) / 2)
   return { x, y, width, height }
 }
 
@@ -67,9 +68,8 @@ export function besideOthers(area: Area, others: readonly Area[], displays: read
   let place = area
   for (let tries = others.length; tries > 0 && others.some(other => hides(place, other)); tries--) {
     const next = { ...place, x: place.x + step, y: place.y + step }
-    const fits =
-      next.x + next.width <= workArea.x + room.width && next.y + next.height <= workArea.y + room.height
-    place = fits ? next : { ...place, x: workArea.x, y: workArea.y }
+    const fits = next.x + next.width <= room.x + room.width && next.y + next.height <= room.y + room.height
+    place = fits ? next : { ...place, x: room.x, y: room.y }
   }
   return place
 }
@@ -77,7 +77,12 @@ export function besideOthers(area: Area, others: readonly Area[], displays: read
 const hides = (area: Area, other: Area) =>
   Math.max(Math.abs(area.x - other.x), Math.abs(area.y - other.y)) < step
 
-const roomIn = ({ width, height }: Area) => ({ width: width - frame.width, height: height - frame.height })
+const roomIn = ({ x, y, width, height }: Area): Area => ({
+  x: x + edge,
+  y: y + titleBar,
+  width: width - 2 * edge,
+  height: height - titleBar - edge,
+})
 
 export function rememberBounds(
   remembered: RememberedBounds,

@@ -14,7 +14,7 @@ export function useReconnection({ offline, refresh }: Pick<ProjectLibrary, 'offl
     if (isAsking || !orgId.value) return
     isAsking = true
     const { status } = await FilesApi.listFolders(orgId.value, { scope: 'org', parentFolderId: null })
-    if (status !== 0) await refresh()
+    if (status > 0 && status < 500) await refresh() // not while the server is only starting
     isAsking = false
   }
 

@@ -3,9 +3,7 @@ import { effectScope, ref } from 'vue'
 import { createPlaybackClock } from './playbackClock'
 
 beforeEach(() => {
-  vi.useFakeTimers({
-    toFake: ['setInterval', 'clearInterval', 'requestAnimationFrame', 'cancelAnimationFrame', 'performance'],
-  })
+  vi.useFakeTimers()
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -89,6 +87,21 @@ test('time holds while media stalls, without a jump, and gives up on what stays 
   media.setReady(false)
   vi.advanceTimersByTime(4500)
   expect(clock.rolling.value).toBe(true)
+})
+
+test('time runs on while the window is minimised, and follows the preview into a window of its own', () => {
+  const minimised = { requestAnimationFrame: () => 0, cancelAnimationFrame: () => {} } as unknown as Window
+  let shows = minimised
+  const clock = createPlaybackClock(ref(60_000), () => shows)
+  clock.play()
+  vi.advanceTimersByTime(3000)
+  expect(clock.playheadMs.value).toBeGreaterThan(2500)
+  shows = window
+  vi.advanceTimersByTime(500)
+  const before = clock.playheadMs.value
+  vi.advanceTimersByTime(50)
+  expect(clock.playheadMs.value).toBeGreaterThan(before)
+  clock.pause()
 })
 
 test('seeking and scrubbing keep within the composition', () => {

@@ -9,6 +9,7 @@ import {
   type Ref,
 } from 'vue'
 import { createStallWatch, isMediaReady } from './mediaReadiness'
+import { onNextFrame } from './nextFrame'
 import { clamp } from './numbers'
 
 /** The media that the preview is playing. With `place`, it first brings every layer to the clock's time. */
@@ -46,8 +47,14 @@ export interface PlaybackClock {
 const MEDIA_WAIT_MS = 2500
 const MEDIA_POLL_MS = 40
 
-/** The playhead of one editor. It pauses by itself when the scope that made it ends. */
-export function createPlaybackClock(durationMs: Readonly<Ref<number>>, view: Window = window): PlaybackClock {
+/**
+ * The playhead of one editor. It moves with the frames of the window that shows the preview, and pauses by itself when
+ * the scope that made it ends.
+ */
+export function createPlaybackClock(
+  durationMs: Readonly<Ref<number>>,
+  view: () => Window = () => window,
+): PlaybackClock {
   const playheadMs = ref(0)
   const playing = ref(false)
   const buffering = ref(false)
@@ -55,7 +62,7 @@ export function createPlaybackClock(durationMs: Readonly<Ref<number>>, view: Win
 
   const stalls = createStallWatch()
   let readiness: MediaReadiness | null = null
-  let frame = 0
+  let cancelFrame = () => {}
   let lastFrameMs: number | null = null
   let startWait: number | null = null
 
@@ -78,27 +85,27 @@ export function createPlaybackClock(durationMs: Readonly<Ref<number>>, view: Win
     const awaited = playingMedia(true).filter(media => !isMediaReady(media))
     if (awaited.length === 0) return roll()
     buffering.value = true
-    const startedMs = view.performance.now()
-    startWait = view.setInterval(() => {
-      const waitedMs = view.performance.now() - startedMs
+    const startedMs = performance.now()
+    startWait = window.setInterval(() => {
+      const waitedMs = performance.now() - startedMs
       if (waitedMs >= MEDIA_WAIT_MS || awaited.every(isMediaReady)) roll()
     }, MEDIA_POLL_MS)
   }
 
   function endStartWait() {
-    if (startWait !== null) view.clearInterval(startWait)
+    if (startWait !== null) window.clearInterval(startWait)
     startWait = null
     buffering.value = false
   }
 
   function roll() {
     endStartWait()
-    frame = view.requestAnimationFrame(tick)
+    cancelFrame = onNextFrame(view(), tick)
   }
 
   function tick(nowMs: number) {
     if (!playing.value) return
-    frame = view.requestAnimationFrame(tick)
+    cancelFrame = onNextFrame(view(), tick)
     buffering.value = stalls.check(playingMedia(false), nowMs)
     if (buffering.value) {
       lastFrameMs = null // so that time does not jump over the stall
@@ -115,7 +122,7 @@ export function createPlaybackClock(durationMs: Readonly<Ref<number>>, view: Win
     playing.value = false
     endStartWait()
     stalls.forget()
-    view.cancelAnimationFrame(frame)
+    cancelFrame()
   }
 
   function seek(ms: number) {

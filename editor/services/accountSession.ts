@@ -224,7 +224,7 @@ async function resumeWhenAnswered(): Promise<void> {
   while (step.value === 'signIn' && latestRefreshToken() !== null) {
     await pause(askAgainMs)
     const token = busy.value ? null : await refreshSingleFlight()
-    if (!token || step.value !== 'signIn') continue
+    if (!token || busy.value || step.value !== 'signIn') continue
     error.value = ''
     return resume(token)
   }

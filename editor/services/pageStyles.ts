@@ -4,8 +4,13 @@ export function copyPageStyles(view: Window): void {
   for (const style of document.querySelectorAll('style, link[rel~="stylesheet"]')) addCopy(view, style)
 }
 
-const addCopy = (view: Window, style: Node) =>
-  view.document.head.append(view.document.importNode(style, true))
+/** Else the taskbar shows a globe. */
+export function copyPageIcon(view: Window): void {
+  const icon = document.querySelector('link[rel="icon"]')
+  if (icon) addCopy(view, icon)
+}
+
+const addCopy = (view: Window, node: Node) => view.document.head.append(view.document.importNode(node, true))
 
 /** Gives styles that the page loads later to the panels' windows too. Answers how to stop. */
 export function mirrorPageStyles(windows: () => Iterable<Window>): () => void {

@@ -1,10 +1,15 @@
+import { dropBrowserHabits } from './browserHabits'
+import { copyPageIcon } from './pageStyles'
+
 /** The element that shows content without running any of it; null for kinds that a page can't show so. */
 function viewerFor(content: Blob, view: Document): HTMLElement | null {
   const url = () => URL.createObjectURL(content)
   const [family] = content.type.split('/')
   if (family === 'image') return Object.assign(view.createElement('img'), { src: url() })
   if (family === 'video' || family === 'audio') {
-    return Object.assign(view.createElement(family), { src: url(), controls: true, autoplay: true })
+    const player = Object.assign(view.createElement(family), { src: url(), controls: true, autoplay: true })
+    player.setAttribute('controlslist', 'nodownload') // it would save under the address, without asking where
+    return player
   }
   if (content.type.startsWith('application/pdf'))
     return Object.assign(view.createElement('iframe'), { src: url() })
@@ -29,6 +34,8 @@ export function showInWindow(content: Blob, title: string): boolean {
   style.textContent = styles
   view.document.head.append(style)
   view.document.body.append(viewer)
+  copyPageIcon(view)
+  dropBrowserHabits(view.document)
   view.addEventListener('pagehide', () => URL.revokeObjectURL((viewer as HTMLImageElement).src))
   return true
 }

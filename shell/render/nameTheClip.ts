@@ -64,7 +64,7 @@ async function blame(
 }
 
 /** Where a download has broken off, FFmpeg finds nothing and is content with that. */
-export const hasReadAnything = (progress: string) => /^(frame|out_time_us)=[1-9]/m.test(progress)
+const hasReadAnything = (progress: string) => /^(frame|out_time_us)=[1-9]/m.test(progress)
 
 /** For people: “a”, “b”, “c” and 2 more. */
 export function namesOf(labels: readonly string[]): string {

@@ -123,7 +123,8 @@ export class RenderJobs {
 
   async #execute(job: ActiveRender, headers: readonly RequestHeaders[]): Promise<RenderResult | null> {
     let sleepAgain = () => {}
-    const signedIn = fetchSignedIn(job, headers)
+    // One whose turn it is fetches that with all the rest, and tells of it.
+    const signedIn = job === this.#active ? null : fetchSignedIn(job, headers)
     try {
       await this.#turnOf(job).finally(() => signedIn)
       sleepAgain = this.#deps.keepAwake()

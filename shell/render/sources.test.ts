@@ -22,14 +22,15 @@ const cuts = [[{ clip: 'cloud', frames: 10 }]]
 test('a cloud clip is fetched with its headers, through failures, and the headers are never stored', async () => {
   const folder = await temporaryFolder()
   const clip = await readFile(await makeClip(folder, 'a.mp4', { seconds: 1, colour: 'blue' }))
+  const { hear, until, events } = listener()
   let requests = 0
   const url = await serve((request, response) => {
+    if (requests === 0) expect.soft(events.at(-1)).toMatchObject({ stage: 'Fetching media' })
     // Three failed attempts, then a probe that fails too: the render waits for the network.
     if (++requests <= 4 || request.headers.authorization !== 'Bearer secret') response.writeHead(503).end()
     else response.end(clip)
   })
   const source = { url, label: 'My clip', headers: { authorization: 'Bearer secret' } }
-  const { hear, until, events } = listener()
   const jobs = jobsIn(folder, {})
   const run = jobs.runLocalRenderPlan(planOf(cuts, { sources: [source] }), hear)
   await until(event => event.type === 'paused')

@@ -12,9 +12,6 @@ import { useVoiceResults } from '../../workspace/ai/useVoiceResults'
 import { createMediaShelf } from '../../workspace/mediaShelf'
 import { callAgentTool } from '../callAgentTool'
 
-/** Time stands still in it. Tests of the cloud run where there is no page. */
-const stillWindow = { requestAnimationFrame: () => 0, cancelAnimationFrame: () => {} } as unknown as Window
-
 /** An open editor without its screen, and an assistant in a workspace that drives it. */
 export function agentEditor(
   clips: ClipSketch[],
@@ -22,10 +19,7 @@ export function agentEditor(
   shell: Partial<EditorShell> = {},
 ) {
   const comp = compWith(clips, fields)
-  const playback = createPlaybackClock(
-    computed(() => comp.durationMs),
-    stillWindow,
-  )
+  const playback = createPlaybackClock(computed(() => comp.durationMs))
   installEditorShell({
     platform: 'desktop',
     connection: { apiBase: 'http://127.0.0.1:9', orgId: 'org' },

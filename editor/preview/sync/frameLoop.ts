@@ -1,13 +1,11 @@
 import { onScopeDispose } from 'vue'
+import { onNextFrame } from '../../model/nextFrame'
 
 /** After input the stage is composed on every frame for so long. */
 const INPUT_ACTIVE_MS = 1200
 const IDLE_MS = 120
 const IDLE_UNDER_LOAD_MS = 250
 const MAX_LOGGED_FAILURES = 3
-
-/** Without frames for so long, as in a covered window or one that closed, the loop helps itself. */
-const FRAME_PATIENCE_MS = 250
 
 interface Options {
   draw(): void
@@ -24,21 +22,18 @@ export function useFrameLoop({ draw, timeMs, isPlaying, isUnderLoad, view }: Opt
   let drawnAtMs = -Infinity
   let drawnTimeMs = NaN
   let inputAtMs = -Infinity
-  let lastTickMs = performance.now()
   let failures = 0
   let cancel = () => {}
 
   function askForFrame() {
     const owner = view()
     listenTo(owner)
-    const frame = owner.requestAnimationFrame(tick)
-    cancel = () => owner.cancelAnimationFrame(frame)
+    cancel = onNextFrame(owner, tick)
   }
 
   function tick() {
     askForFrame() // first, so that a failure does not end the loop
     const nowMs = performance.now()
-    lastTickMs = nowMs
     const isBusy = isPlaying() || timeMs() !== drawnTimeMs || nowMs - inputAtMs < INPUT_ACTIVE_MS
     const idleMs = isUnderLoad() ? IDLE_UNDER_LOAD_MS : IDLE_MS
     if (isBusy || nowMs - drawnAtMs >= idleMs) drawNow()
@@ -67,16 +62,10 @@ export function useFrameLoop({ draw, timeMs, isPlaying, isUnderLoad, view }: Opt
     for (const input of inputs) source.addEventListener(input, noticeInput, { capture: true, passive: true })
   }
   listenTo(window) // panels beside a stage that is shown elsewhere edit it too
-  const watch = window.setInterval(() => {
-    if (performance.now() - lastTickMs < FRAME_PATIENCE_MS) return
-    cancel()
-    tick()
-  }, FRAME_PATIENCE_MS)
   askForFrame()
 
   onScopeDispose(() => {
     cancel()
-    window.clearInterval(watch)
     for (const source of heard) {
       for (const input of inputs) source.removeEventListener(input, noticeInput, { capture: true })
     }

@@ -96,20 +96,22 @@ function glitch(current: Changed, state: StageTextFx, { w, h }: TextFxGeometry):
   const source = original.getImageData(0, 0, width, height).data
   const { canvas, context } = paperLike(current, 2 * room)
   const image = context.createImageData(canvas.width, height)
+  const { data } = image
+  const opacityAt = (place: number) => source[place + 3] ?? 0
   for (let y = 0; y < height; y++) {
     const shift = reach * Math.sin(Math.floor(y / bandHeight) * 12.9898 + step * 4.1414)
+    const placeOf = (column: number) => 4 * (y * width + clamp(Math.round(column), 0, width - 1))
     for (let x = 0; x < canvas.width; x++) {
       const from = x - room + shift
-      const places = [from + split, from, from - split].map(
-        column => 4 * (y * width + clamp(Math.round(column), 0, width - 1)),
-      )
+      const [red, green, blue] = [placeOf(from + split), placeOf(from), placeOf(from - split)]
       // Each colour takes its own outline along.
-      const opacities = places.map(place => source[place + 3] ?? 0)
-      const opacity = Math.max(...opacities)
-      const colors = places.map(
-        (place, i) => ((source[place + i] ?? 0) * (opacities[i] ?? 0)) / Math.max(1, opacity),
-      )
-      image.data.set([...colors, opacity], 4 * (y * canvas.width + x))
+      const opacity = Math.max(opacityAt(red), opacityAt(green), opacityAt(blue))
+      const strongest = Math.max(1, opacity)
+      const at = 4 * (y * canvas.width + x)
+      data[at] = ((source[red] ?? 0) * opacityAt(red)) / strongest
+      data[at + 1] = ((source[green + 1] ?? 0) * opacityAt(green)) / strongest
+      data[at + 2] = ((source[blue + 2] ?? 0) * opacityAt(blue)) / strongest
+      data[at + 3] = opacity
     }
   }
   context.putImageData(image, 0, 0)

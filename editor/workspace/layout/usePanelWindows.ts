@@ -2,7 +2,7 @@ import { nextTick, shallowReactive } from 'vue'
 import { dropBrowserHabits } from '../../services/browserHabits'
 import { currentEditorShell } from '../../services/editorShell'
 import { keepFocusPlace } from '../../services/focusPlace'
-import { copyPageStyles, mirrorPageStyles } from '../../services/pageStyles'
+import { copyPageIcon, copyPageStyles, mirrorPageStyles } from '../../services/pageStyles'
 import { pictureInPicture } from '../../services/pictureInPicture'
 import { moveFrame } from './movedFrame'
 import { frameOf, type LayoutState, type PanelWindows } from './useWorkspaceLayout'
@@ -87,6 +87,7 @@ export function usePanelWindows(state: LayoutState, { titleOf, onKeydown }: Opti
 
   function prepare(panel: PanelName, view: Window): void {
     copyPageStyles(view)
+    copyPageIcon(view)
     view.document.title = `${titleOf(panel)} — Video editor`
     view.document.documentElement.lang = document.documentElement.lang
     const isLight = !!body.value?.closest('.v-theme--light')
