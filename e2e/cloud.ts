@@ -1,7 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page, Request } from 'playwright-core'
-import { vi } from 'vitest'
 import type { RunningApp } from './app'
 
 const empty = { width: 1920, height: 1080, fps: 30, tracks: [], clips: [] }
@@ -40,12 +39,13 @@ export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>)
 
   async function folderId(name: string, parentFolderId?: string): Promise<string> {
     const query = `?scope=org${parentFolderId ? `&parentFolderId=${parentFolderId}` : ''}`
-    return vi.waitFor(async () => {
+    for (let tries = 0; tries < 100; tries++) {
       const { folders } = await ask<{ folders: { id: string; name: string }[] }>('GET', `~/folders${query}`)
       const folder = folders.find(candidate => candidate.name === name)
-      if (!folder) throw new Error(`No folder "${name}"`) // at the first start it comes in a moment
-      return folder.id
-    })
+      if (folder) return folder.id
+      await page.waitForTimeout(100) // at the first start it comes in a moment
+    }
+    throw new Error(`No folder "${name}"`)
   }
 
   return {
