@@ -10,6 +10,8 @@ export async function isBrokenOff(path: string): Promise<boolean> {
   try {
     const { size } = await file.stat()
     return ((await matroskaEnd(file)) ?? (await boxesEnd(file, size)) ?? 0) > size
+  } catch {
+    return false // whoever needs more of it will say that it can't be read
   } finally {
     await file.close()
   }
@@ -19,9 +21,9 @@ const knownBoxes = ['ftyp', 'moov', 'free', 'skip', 'wide', 'uuid', 'mdat']
 
 /** Where the pictures and sounds of an MP4 or QuickTime file end. It is a row of boxes that tell their size. */
 async function boxesEnd(file: FileHandle, fileSize: number): Promise<number | null> {
-  const head = Buffer.alloc(16)
   let [type, at] = ['', 0]
   while (at < fileSize) {
+    const head = Buffer.alloc(16) // anew, for less than that may be left
     await file.read(head, 0, head.length, at)
     type = head.toString('latin1', 4, 8)
     const shortSize = head.readUInt32BE(0)

@@ -4,10 +4,10 @@ import { dropBrowserHabits } from './browserHabits'
 dropBrowserHabits(document)
 
 test('a right click shows the browser’s menu on text alone, and stray files open nothing', () => {
-  document.body.innerHTML = '<p>Saved <b>just now</b></p><label>Name <input></label>'
+  document.body.innerHTML = '<p>Saved <b>just now</b></p><label>Name <input></label><input type="range">'
   const does = (selector: string, event: Event) => document.querySelector(selector)?.dispatchEvent(event)
   const rightClick = () => new MouseEvent('contextmenu', { bubbles: true, cancelable: true })
-  expect([does('p', rightClick()), does('input', rightClick())]).toEqual([false, true])
+  expect(['p', 'input', '[type=range]'].map(place => does(place, rightClick()))).toEqual([false, true, false])
   document.getSelection()?.selectAllChildren(document.querySelector('b') as Element)
   expect(does('p', rightClick())).toBe(true)
 

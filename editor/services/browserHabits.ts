@@ -5,11 +5,14 @@
 const BROWSER_KEYS = ['F3', 'F5', 'F7', 'F12']
 const BROWSER_COMMANDS = 'dfghjnoprstu'
 
+/** Where one writes. Sliders, boxes to tick and colours are inputs too. */
+const WRITTEN = 'input:not([type=range], [type=checkbox], [type=color]), textarea, [contenteditable]'
+
 /** The window is a browser's, with ways of its own that would lead out of the editor. */
 export function dropBrowserHabits(page: Document): void {
   // Its menu offers to load the page anew. Only text keeps it, to be copied and pasted.
   page.addEventListener('contextmenu', event => {
-    const isField = (event.target as Element).closest('input, textarea, [contenteditable]') !== null
+    const isField = (event.target as Element).closest(WRITTEN) !== null
     if (!isField && !page.getSelection()?.toString()) event.preventDefault()
   })
   page.addEventListener('keydown', event => {

@@ -51,10 +51,19 @@ const deletions = new StoredList<Deletion>(
 )
 const deletionsKept = 200
 
-/** Whoever deletes a project here wants to see no more of it. Back from the bin, it still finds its edits. */
-export function noteDeletedHere(fileIds: readonly string[]): void {
+/**
+ * Runs a deletion. Whoever deletes projects here, or a folder that holds some, wants to see no more of them. Back from
+ * the bin, they still find their edits.
+ */
+export async function deleteHere<T>(orgId: string, work: () => Promise<T>): Promise<T> {
+  const idsOfUnsaved = async () =>
+    ((await projectsDeletedUnsaved(orgId)) ?? []).map(({ projectKey }) => projectOf(projectKey))
+  const before = new Set(await idsOfUnsaved())
+  const outcome = await work()
+  const gone = (await idsOfUnsaved()).filter(fileId => !before.has(fileId))
   const atMs = Date.now()
-  deletions.write([...deletions.read(), ...fileIds.map(fileId => ({ fileId, atMs }))].slice(-deletionsKept))
+  deletions.write([...deletions.read(), ...gone.map(fileId => ({ fileId, atMs }))].slice(-deletionsKept))
+  return outcome
 }
 
 /** Edits that came later are another matter: another window had it open. */

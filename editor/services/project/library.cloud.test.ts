@@ -142,9 +142,15 @@ test('edits that a deleted project never got lead home, and it can go on as a ne
   expect(await listed()).toEqual([{ name: 'Trip', isDraft: false }])
 })
 
-test('a project that is deleted here does not stay for the edits that the cloud never got', async () => {
-  const { cloud, device, page } = await start()
-  editNew(page, cloud.orgId, 'Trip')
+test.each([
+  { how: 'by itself', folder: null },
+  { how: 'with its folder', folder: 'Journeys' },
+])('a project deleted here $how does not stay for the edits that the cloud never got', async ({ folder }) => {
+  const { cloud, device, page, library: before, named } = await start()
+  if (folder) await before.createFolder(folder)
+  const place = { folderId: folder && named(folder).id }
+  page.session.openBlank({ projectName: 'Trip', width: 1920, height: 1080, fps: 30, ...place })
+  page.session.queueSave(cloud.orgId, () => snapshot('Trip'))
   await page.session.flushSave(cloud.orgId)
   page.session.queueSave(cloud.orgId, () => snapshot('Last words'))
   await page.session.vaultNow()

@@ -3,7 +3,7 @@ import { FilesApi } from '../../filesApi'
 import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { VideoEditorApi } from '../../videoEditorApi'
-import { noteDeletedHere } from '../keptProjects'
+import { deleteHere } from '../keptProjects'
 import { projectExtensionOf } from '../projectFiles'
 import type { EditorSession } from '../useEditorSession'
 import { copyFolder, copyProject } from './copyItems'
@@ -60,7 +60,8 @@ export class LibraryChanges {
       let refusal: Failure = null
       for (const { id } of entries.filter(({ isDraft }) => isDraft))
         refusal = (await this.session.deleteKept(orgId, id)) ?? refusal
-      if (inCloud.length > 0) await this.session.finishSaving()
+      if (inCloud.length === 0) return refusal
+      await this.session.finishSaving()
       const loose = inCloud
         .filter(entry => entry.kind === 'project' && !entry.bundleId)
         .map(entry => entry.id)
@@ -71,8 +72,7 @@ export class LibraryChanges {
           return VideoEditorApi.deleteProject(orgId, entry.id)
         })
       if (loose.length) requests.unshift(() => FilesApi.bulkDelete(orgId, { fileIds: loose }))
-      const failure = await firstFailure(requests, 'Could not delete that.')
-      if (!failure) noteDeletedHere(inCloud.map(({ id }) => id))
+      const failure = await deleteHere(orgId, () => firstFailure(requests, 'Could not delete that.'))
       return failure ?? refusal
     })
   }
