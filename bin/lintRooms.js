@@ -25,6 +25,8 @@ const mayImport = {
   page: ['bridge', 'editor'],
 }
 
+const textsOfMedia = ['fileNames', 'formats', 'plainText', 'soundClock']
+
 const stepOf = room => steps.findIndex(step => step.includes(room))
 
 function refusal(fromParts, toParts, typeOnly) {
@@ -36,8 +38,8 @@ function refusal(fromParts, toParts, typeOnly) {
     if (!allowed.includes(to)) return `${from} must not import from ${to}`
     if (to === 'bridge' && from === 'editor' && !typeOnly)
       return 'the editor may import only types from the bridge'
-    if (to === 'media' && from === 'editor' && !['fileNames', 'formats', 'plainText'].includes(toRoom))
-      return 'the editor may import only fileNames, formats and plainText from media: the rest runs programs'
+    if (to === 'media' && from === 'editor' && !textsOfMedia.includes(toRoom))
+      return `the editor may import only ${textsOfMedia.join(', ')} from media: the rest runs programs`
     return null
   }
   if (from !== 'editor' || fromRoom === toRoom) return null

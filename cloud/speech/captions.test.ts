@@ -10,10 +10,13 @@ const sentence = (number: number) => join(spoken, `sense_and_sensibility_01_aust
 /** Only Debian has both; there `npm test` installs them, and a test that misses one fails. */
 const canListen = process.platform === 'linux'
 
-/** "he might even have been amiable himself", said in 3.3 s, twice with 1.2 s of silence before and between. */
+/**
+ * "he might even have been amiable himself", said in 3.3 s, twice with 1.2 s before and between: first of silence, then
+ * of nothing at all, as a busy computer leaves holes in what it records.
+ */
 function takeFile(folder: string): Buffer {
   const path = join(folder, 'take.webm')
-  const filter = '[0]adelay=1200[a];[1]adelay=1200[b];[a][b]concat=n=2:v=0:a=1'
+  const filter = `[0]adelay=1200[a];[a][1]concat=n=2:v=0:a=1,asetpts='PTS+gte(T,4.49)*1.2/TB'`
   const inputs = [sentence(930), sentence(930)].flatMap(file => ['-i', file])
   execFileSync('ffmpeg', ['-v', 'error', ...inputs, '-filter_complex', filter, '-c:a', 'libopus', path])
   return readFileSync(path)

@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { toTheClock } from '../../media/soundClock'
 import { runFfmpeg } from '../../media/startFfmpeg'
 import type { Cloud } from '../cloud'
 import { type FileRow, liveFile } from '../files/records'
@@ -46,8 +47,7 @@ function cleanUp(cloud: Cloud, file: FileRow, strength: Strength) {
       inputs: [{ file: cloud.blobs.pathOf(file.blob) }],
       output: [
         ...['-map', '0:a:0', '-ac', '1'],
-        // Sound that begins late in its file stays late.
-        ...['-af', `aresample=${cleanUpRate}:async=1:first_pts=0`],
+        ...['-af', toTheClock(cleanUpRate)],
         ...['-f', 's16le', source],
       ],
     })

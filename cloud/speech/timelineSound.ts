@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os'
+import { toTheClock } from '../../media/soundClock'
 import { startFfmpeg } from '../../media/startFfmpeg'
 import type { HeardPiece } from './heardPieces'
 
@@ -77,6 +78,7 @@ function readingOf(piece: HeardPiece, file: string) {
   const { sourceMs, durationMs, speed, volume, reversed } = piece
   const seconds = (ms: number) => (ms / 1000).toFixed(4)
   const filters = [
+    toTheClock(sampleRate),
     ...(reversed ? ['areverse'] : []),
     ...tempoFilters(speed),
     ...(volume === 1 ? [] : [`volume=${volume.toFixed(3)}`]),
@@ -84,11 +86,7 @@ function readingOf(piece: HeardPiece, file: string) {
   return {
     options: ['-loglevel', 'error'],
     inputs: [{ file, options: ['-vn', '-ss', seconds(sourceMs), '-t', seconds(durationMs * speed)] }],
-    output: [
-      ...['-map', '0:a:0', '-ac', '1', '-ar', String(sampleRate)],
-      ...(filters.length > 0 ? ['-af', filters.join()] : []),
-      ...['-f', 's16le', 'pipe:1'],
-    ],
+    output: [...['-map', '0:a:0', '-ac', '1', '-af', filters.join()], ...['-f', 's16le', 'pipe:1']],
   }
 }
 

@@ -1,3 +1,4 @@
+import { toTheClock } from '../../../media/soundClock'
 import { num, secondsText } from '../../model/numbers'
 import type { EditorClip } from '../../model/types'
 import type { FilterGraph } from '../graph/filterGraph'
@@ -37,13 +38,6 @@ export function soundJoiner(graph: FilterGraph): Joiner {
   }
 }
 
-/**
- * Plays every sample at its time, though a device records a little more or less than it says: by up to 1 % faster or
- * slower, which nobody hears. It also fills holes, and the start of a sound that begins after its picture. "res" has
- * it resample from the start, as it loses its place when it begins later.
- */
-const TO_THE_CLOCK = 'aresample=48000:async=480:min_comp=0.005:flags=+res:first_pts=0'
-
 const exactly = (seconds: number) => [`apad=whole_dur=${num(seconds, 6)}`, `atrim=end=${num(seconds, 6)}`]
 
 /** The sound of a clip for a piece of the timeline, exactly as long as that. */
@@ -64,7 +58,7 @@ export function clipSound(
   const played = graph.chain(stream, [
     `atrim=start=${num(readS, 6)}:end=${num(readS + playedS, 6)}`,
     `asetpts=PTS-${num(readS, 6)}/TB`,
-    TO_THE_CLOCK,
+    toTheClock(48_000),
     SOUND_FORMAT,
     ...exactly(playedS),
     clip.reversed && 'areverse',
