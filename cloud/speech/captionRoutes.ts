@@ -58,8 +58,10 @@ export function captionRoutes(app: App, cloud: Cloud): void {
       const activity = await listenForVoices(samples, cloud.listeningThread, signal)
       return { samples, activity, stretches: speechStretches(samples, activity) }
     }
-    const spoken = await listenTo(await withoutMusic(clips, mixing))
-    const { samples, activity, stretches } = spoken.stretches.length > 0 ? spoken : await listenTo(clips)
+    const voices = await withoutMusic(clips, mixing)
+    const spoken = await listenTo(voices)
+    const isEnough = spoken.stretches.length > 0 || voices.length === clips.length
+    const { samples, activity, stretches } = isEnough ? spoken : await listenTo(clips)
     const analysed = { analyzedStartMs: range.startMs, analyzedEndMs: range.endMs, language: 'en' }
     if (stretches.length === 0)
       return { data: { ...analysed, words: [], segments: [], reason: 'No speech was found.' } }

@@ -86,7 +86,7 @@ function readingOf(piece: HeardPiece, file: string) {
   return {
     options: ['-loglevel', 'error'],
     inputs: [{ file, options: ['-vn', '-ss', seconds(sourceMs), '-t', seconds(durationMs * speed)] }],
-    output: [...['-map', '0:a:0', '-ac', '1', '-af', filters.join()], ...['-f', 's16le', 'pipe:1']],
+    output: ['-map', '0:a:0', '-ac', '1', '-af', filters.join(), '-f', 's16le', 'pipe:1'],
   }
 }
 

@@ -154,7 +154,7 @@ async function sourceFile(
   }
   if (!isOnServer(url)) throw new Error(`source ${index} is not an http(s) URL`)
   const path = downloadPath(job, label, index)
-  if (!existsSync(path)) await download(job, url, headers, label, path)
+  if (!existsSync(path)) await download(job, { url, headers, label, path })
   return path
 }
 
@@ -171,7 +171,7 @@ export async function fetchSignedIn(job: ActiveRender, headers: readonly Request
   for (const [index, { url = '', label }] of job.plan.sources.entries()) {
     const path = downloadPath(job, label, index)
     if (headers[index] && isOnServer(url))
-      await downloadOnce(job, url, headers[index], label, path).catch(() => {})
+      await downloadOnce(job, { url, headers: headers[index], label, path }).catch(() => {})
   }
 }
 
@@ -194,27 +194,23 @@ async function request(url: string, init: RequestInit, label: string): Promise<R
   throw new Error(`fetch failed (${response.status})`)
 }
 
-/** The file has its name only when it is whole. */
-async function downloadOnce(
-  job: ActiveRender,
-  url: string,
-  headers: RequestHeaders,
-  label: string,
-  path: string,
-): Promise<void> {
+interface Download {
+  url: string
+  headers: RequestHeaders
+  label: string
+  /** The file has this name only when it is whole. */
+  path: string
+}
+
+async function downloadOnce(job: ActiveRender, { url, headers, label, path }: Download): Promise<void> {
   const { body } = await request(url, { headers, signal: job.stopped }, label)
   if (!body) throw new Error('fetch failed (no content)')
   await pipeline(body, createWriteStream(`${path}.part`))
   await moveFile(`${path}.part`, path)
 }
 
-async function download(
-  job: ActiveRender,
-  url: string,
-  headers: RequestHeaders,
-  label: string,
-  path: string,
-): Promise<void> {
+async function download(job: ActiveRender, wanted: Download): Promise<void> {
+  const { url, headers, label } = wanted
   // One byte by GET, since addresses that are signed for a download often refuse any other method.
   const answersAgain = async () => {
     try {
@@ -227,7 +223,7 @@ async function download(
   }
   for (let attempt = 1; ; attempt++) {
     try {
-      return await downloadOnce(job, url, headers, label, path)
+      return await downloadOnce(job, wanted)
     } catch (error) {
       job.throwIfStopped()
       if (error instanceof Refused) throw error
