@@ -13,6 +13,8 @@ import { percentiles, type Bench, type Figure } from './bench'
 const rounds = 3
 /** The browser keeps the page's scripts compiled once it has seen them at two starts. */
 const firstStarts = 2
+/** How many times as long as a bare browser. */
+const longestStart = 2.2
 
 /** Starts the application, lets the work answer a time in ms since the epoch, and ends it. */
 async function startApp(dataDir: string, work: (page: Page) => Promise<number>): Promise<number> {
@@ -99,13 +101,14 @@ async function run(): Promise<Figure[]> {
       ours.push(await startApp(dataDir, firstTile))
     }
     const usual = (times: number[]) => percentiles(times.slice(firstStarts)).median
+    const bareBrowser = usual(bare)
     return [
       {
         name: 'start to home screen, first project tile',
         value: usual(ours),
         unit: 'ms',
-        budget: 1000,
-        comparedWith: { name: 'a bare browser with one line', value: usual(bare) },
+        budget: bareBrowser * longestStart,
+        comparedWith: { name: 'a bare browser with one line', value: bareBrowser },
       },
       { name: 'the same before the browser keeps the scripts compiled', value: ours[0] ?? NaN, unit: 'ms' },
     ]

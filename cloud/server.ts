@@ -166,7 +166,13 @@ async function buildServer(cloud: Cloud): Promise<App> {
   const app: App = fastify({
     routerOptions: { maxParamLength: 500 },
     ajv: {
-      customOptions: { coerceTypes: false, removeAdditional: false, useDefaults: false },
+      // Our own schemas need no judge, whose rules would be compiled with the first request.
+      customOptions: {
+        coerceTypes: false,
+        removeAdditional: false,
+        useDefaults: false,
+        validateSchema: false,
+      },
       onCreate: ajv => compileOnFirstUse(ajv as Parameters<typeof compileOnFirstUse>[0]),
     },
     // No route describes its answers, so the usual one, slow to load, has nothing to do.
