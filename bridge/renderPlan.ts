@@ -133,6 +133,7 @@ export const RENDER_FILTERS: readonly string[] = [
     'asendcmd',
   ],
   ...[
+    'pan',
     'volume',
     'aeval',
     'adelay',

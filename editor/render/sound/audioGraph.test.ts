@@ -34,6 +34,22 @@ test('clips sound when they are seen, at their speed and in their pitch', async 
   for (const fromMs of [1100, 2100, 3100]) expect(pitchHz(sound, fromMs, fromMs + 700)).toBeCloseTo(440, -1)
 })
 
+test.each([
+  { layout: 'mono', channels: '1', level: 1 },
+  { layout: 'stereo', channels: '1|1', level: 1 },
+  { layout: '5.1', channels: '1|1|0|0|0|0', level: 1 },
+  { layout: '5.1', channels: '0|0|1|0|0|0', level: Math.SQRT1_2 }, // a voice in the middle is heard on both sides
+  { layout: '5.1', channels: '0|0|0|0|1|0', level: Math.SQRT1_2 },
+])('$layout with $channels sounds as loud as on the stage', async ({ layout, channels, level }) => {
+  const source = `aevalsrc=${channels.replaceAll('1', '0.5*sin(2764*t)')}:c=${layout}:d=1`
+  const name = `channels-${channels.replaceAll('|', '')}.wav`
+  const srcUrl = madeFootage(name, ['-f', 'lavfi', '-i', source])
+  const sound = await soundOf([
+    { id: 'M1', startMs: 0, durationMs: 1000, srcUrl, srcDurationMs: 1000, mimeType: 'audio/wav' },
+  ])
+  expect(loudness(sound, 100, 900)).toBeCloseTo(0.5 * Math.SQRT1_2 * level, 2)
+})
+
 /** Twenty seconds with a short tick every 400 ms. */
 const ticks = () => {
   const tick = 'if(lt(mod(t,0.4),0.005),0.8*sin(2*PI*2000*t),0)'

@@ -11,7 +11,16 @@ import type { SoundInputs } from './soundInputs'
 import type { SoundPiece, TimeSpan } from './soundLanes'
 import { earlyByMs, speedRuns, tempoFilters } from './tempo'
 
-export const SOUND_FORMAT = 'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo'
+const soundFormat = (layouts: string) =>
+  `aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=${layouts}`
+
+export const SOUND_FORMAT = soundFormat('stereo')
+
+/**
+ * Makes stereo of any sound as browsers do. Left to itself FFmpeg would play a single channel 3 dB quieter, and a voice
+ * would sink into its music.
+ */
+const AS_STEREO = [soundFormat('mono|stereo'), 'pan=stereo|FL=FL+FC|FR=FR+FC']
 
 /** Sound is cut at samples of the timeline, so that no rounding ever adds up. */
 export const samplesAt = (ms: number) => Math.round(ms * 48)
@@ -59,7 +68,7 @@ export function clipSound(
     `atrim=start=${num(readS, 6)}:end=${num(readS + playedS, 6)}`,
     `asetpts=PTS-${num(readS, 6)}/TB`,
     toTheClock(48_000),
-    SOUND_FORMAT,
+    ...AS_STEREO,
     ...exactly(playedS),
     clip.reversed && 'areverse',
     missingMs > 0.5 && `adelay=${num(samplesAt(missingMs))}S:all=1`,
