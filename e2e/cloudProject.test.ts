@@ -1,4 +1,5 @@
 import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Page, Request, Response } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { sharedAccount } from './devices'
@@ -77,6 +78,31 @@ test('a project on one computer moves to the cloud over a broken line, and plays
   await expect.poll(() => colourOnStage(other)).toBe('red')
   await exportVideo(other)
   await expect.poll(() => readdir(laptop.savedDir)).toEqual(['Trip.mp4'])
+})
+
+test('somebody else opens the file of a public project with its footage, and keeps it as a project', async () => {
+  const account = await sharedAccount()
+  const { page, savedDir } = await account.device({ media: ['red-2s.mp4'] })
+  await newProjectWith(page, 'red-2s.mp4')
+  await page.getByTestId('ave-visibility').click()
+  await page.getByTestId('ave-visibility-public').click()
+  await page.getByText('1 file is only on this device').waitFor()
+  await makeCloudProject(page)
+  await page.getByText('This is now a cloud project').waitFor({ timeout: 60_000 })
+  await page.getByTestId('ave-close').click()
+  await page.getByRole('option', { name: 'Trip', exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Download' }).click()
+  await expect.poll(() => readdir(savedDir)).toEqual(['Trip.tmvx'])
+
+  const { page: other } = await account.strangersDevice({ open: [join(savedDir, 'Trip.tmvx')] })
+  await other.getByText('1 clip(s) copied into your files').waitFor()
+  await expect.poll(() => colourOnStage(other)).toBe('red')
+  await other.getByTestId('ave-project-name').fill('Our trip')
+  await other.keyboard.press('Enter')
+  await other.getByText('Saved just now').waitFor()
+  await other.getByTestId('ave-close').click()
+  await other.getByRole('option', { name: 'Our trip', exact: true }).waitFor()
+  expect(await other.locator('.tile b').allInnerTexts()).toEqual(['Our trip'])
 })
 
 test('an upload that a crash broke off goes on with what is missing at the next start', async () => {

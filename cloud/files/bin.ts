@@ -94,24 +94,45 @@ export function binnedFile(cloud: Cloud, workspaceId: string, id: string): FileR
   return file
 }
 
-/** Brings a file back to its folder, which comes back too. A project returns with the media it went with. */
+/**
+ * Brings a file back to its folder, which comes back too. A project returns with the media it went with, and with
+ * what it uses of other projects that are in the bin.
+ */
 export function restoreFile(cloud: Cloud, file: FileRow): void {
   cloud.db.atOnce(() => {
-    const bundle = cloud.db.get<{ bundleId: string | null }>(
+    const project = cloud.db.get<{ bundleId: string | null }>(
       'SELECT bundleId FROM projects WHERE id = ?',
       file.id,
     )
-    const together = bundle?.bundleId ? folderTree(cloud, bundle.bundleId) : []
+    const together = project?.bundleId ? folderTree(cloud, project.bundleId) : []
     const companions = together.flatMap(id =>
       cloud.db.all<FileRow>('SELECT * FROM files WHERE folderId = ? AND deletedAt = ?', id, file.deletedAt),
     )
-    for (const { id, folderId } of [file, ...companions])
-      cloud.db.run(
-        'UPDATE files SET deletedAt = NULL, folderId = ? WHERE id = ?',
-        restoredFolder(cloud, folderId),
-        id,
-      )
+    restoreInPlace(cloud, [file, ...companions])
+    if (!project) return
+    const used = cloud.db.all<FileRow>(
+      `SELECT files.* FROM files JOIN projectMedia ON fileId = files.id
+       WHERE projectId = ? AND workspaceId = ? AND deletedAt IS NOT NULL`,
+      file.id,
+      file.workspaceId,
+    )
+    for (const media of used) bringBackMedia(cloud, file.id, media.id)
+    // From a folder that was deleted with the project in it.
+    const stillBinned = used.filter(media => !findFile(cloud, media.workspaceId, media.id))
+    restoreInPlace(
+      cloud,
+      stillBinned.filter(media => media.deletedAt === file.deletedAt),
+    )
   })
+}
+
+function restoreInPlace(cloud: Cloud, files: readonly FileRow[]): void {
+  for (const { id, folderId } of files)
+    cloud.db.run(
+      'UPDATE files SET deletedAt = NULL, folderId = ? WHERE id = ?',
+      restoredFolder(cloud, folderId),
+      id,
+    )
 }
 
 /** The living folder for a binned one: itself, restored, or another that has taken its name meanwhile. */

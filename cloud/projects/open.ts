@@ -3,7 +3,7 @@ import { placeFor, type WantedPlace } from '../files/folders'
 import { checkRoom } from '../files/quota'
 import { addFile, type FileRow, findFile, noSuchFile, streamPathOf } from '../files/records'
 import { type Content, findProject, projectOf } from './records'
-import { filesNamedIn, type MediaRef, parseDocument, readDocument } from './document'
+import { filesNamedIn, type MediaRef, parseDocument, type ProjectDocument, readDocument } from './document'
 
 /** A project as the editor opens it. */
 export async function openProject(cloud: Cloud, workspaceId: string, id: string) {
@@ -22,12 +22,9 @@ export async function openProject(cloud: Cloud, workspaceId: string, id: string)
   }
 }
 
-/** A project file from a device: it belongs to no workspace until the editor first saves it. */
-export function openUploaded(cloud: Cloud, workspaceId: string, content: string) {
-  return { ...unsaved, ...opened(cloud, workspaceId, parseDocument(content)) }
-}
-
-const unsaved = { fileId: null, foreign: true, visibility: 'org_only', contentHash: null, updatedAt: null }
+/** A project file from a device. */
+export const openUploaded = (cloud: Cloud, workspaceId: string, content: string) =>
+  openForeign(cloud, workspaceId, parseDocument(content))
 
 function opened(cloud: Cloud, workspaceId: string, content: Content) {
   const { projectName, exportSettings, composition, mediaRefs } = content
@@ -47,10 +44,7 @@ export function mediaRecord(ref: MediaRef, file: FileRow | undefined) {
   }
 }
 
-/**
- * A project that its owner made public, opened from another workspace: the caller gets a copy of its media
- * and a document that names the copies.
- */
+/** A project that its owner made public, opened from another workspace. */
 async function openShared(cloud: Cloud, workspaceId: string, id: string) {
   const file = cloud.db.get<FileRow>(
     `SELECT files.* FROM files JOIN projects ON projects.id = files.id
@@ -59,17 +53,51 @@ async function openShared(cloud: Cloud, workspaceId: string, id: string) {
   )
   if (!file) throw noSuchFile()
   const document = await readDocument(cloud, file)
+  const projectName = findProject(cloud, id)?.name ?? document.projectName
+  return openForeign(cloud, workspaceId, { ...document, projectName })
+}
+
+/**
+ * A project that belongs to no workspace until the editor first saves it. The caller gets a copy of the media that
+ * was made public, and a document that names the copies.
+ */
+async function openForeign(cloud: Cloud, workspaceId: string, document: ProjectDocument) {
   const named = new Set([
     ...document.mediaRefs.map(ref => ref.orgFileId),
     ...filesNamedIn(document.composition),
   ])
-  const media = [...named].flatMap(mediaId => findFile(cloud, file.workspaceId, mediaId) ?? [])
+  const shared = [...named].flatMap(id =>
+    findFile(cloud, workspaceId, id) ? [] : (publicMedia(cloud, id) ?? []),
+  )
+  const uncopied = shared.filter(({ blob }) => !earlierCopy(cloud, workspaceId, blob))
+  const bytes = uncopied.reduce((total, { size }) => total + size, 0)
+  await checkRoom(cloud, workspaceId, bytes) // for all of it, before any of it is there
   let text = JSON.stringify(document)
-  const folderPath = `Video Projects/${document.projectName.replaceAll('/', '-')} – shared media`
-  for (const source of media)
+  // Among the files: the projects' own folder shows no media, so a folder of it would look empty there.
+  const folderPath = `Shared media/${document.projectName.replaceAll('/', '-')}`
+  for (const source of shared)
     text = text.replaceAll(source.id, (await copyInto(cloud, workspaceId, source, { folderPath })).id)
-  const projectName = findProject(cloud, id)?.name ?? document.projectName
-  return { ...unsaved, ...opened(cloud, workspaceId, { ...parseDocument(text), projectName }) }
+  return {
+    fileId: null,
+    foreign: true,
+    visibility: 'org_only',
+    contentHash: null,
+    updatedAt: null,
+    copiedMedia: uncopied.length,
+    ...opened(cloud, workspaceId, parseDocument(text)),
+  }
+}
+
+/** A file that a public project of its own workspace uses. Whatever else a document may name stays private. */
+function publicMedia(cloud: Cloud, id: string): FileRow | undefined {
+  return cloud.db.get(
+    `SELECT media.* FROM files AS media
+     JOIN projectMedia ON projectMedia.fileId = media.id
+     JOIN projects ON projects.id = projectId AND visibility = 'public'
+     JOIN files AS project ON project.id = projectId AND project.workspaceId = media.workspaceId
+     WHERE media.id = ? AND media.deletedAt IS NULL AND project.deletedAt IS NULL`,
+    id,
+  )
 }
 
 type CopySource = Pick<FileRow, 'blob' | 'displayName' | 'mimeType' | 'size'>
@@ -81,15 +109,19 @@ export async function copyInto(
   source: CopySource,
   wanted: WantedPlace,
 ): Promise<FileRow> {
-  const earlier = cloud.db.get<FileRow>(
-    'SELECT * FROM files WHERE workspaceId = ? AND copiedFrom = ? AND deletedAt IS NULL',
-    workspaceId,
-    source.blob,
-  )
+  const earlier = earlierCopy(cloud, workspaceId, source.blob)
   if (earlier) return earlier
   await checkRoom(cloud, workspaceId, source.size)
   const blob = await cloud.blobs.duplicate(source.blob)
   const { displayName, mimeType, size } = source
   const place = placeFor(cloud, workspaceId, wanted)
   return addFile(cloud, { ...place, workspaceId, displayName, mimeType, size, blob, copiedFrom: source.blob })
+}
+
+function earlierCopy(cloud: Cloud, workspaceId: string, blob: string): FileRow | undefined {
+  return cloud.db.get(
+    'SELECT * FROM files WHERE workspaceId = ? AND copiedFrom = ? AND deletedAt IS NULL',
+    workspaceId,
+    blob,
+  )
 }

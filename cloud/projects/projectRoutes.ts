@@ -121,7 +121,7 @@ export function projectRoutes(app: App, cloud: Cloud): void {
     const form = await receiveForm(cloud, request, largestProject)
     try {
       const sent = await readFile(cloud.blobs.pathOf(form.blob), 'utf8')
-      return { data: openUploaded(cloud, request.workspaceId, sent) }
+      return { data: await openUploaded(cloud, request.workspaceId, sent) }
     } finally {
       cloud.blobs.remove([form.blob])
     }

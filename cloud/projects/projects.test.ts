@@ -157,6 +157,34 @@ test('media that went to the bin with its project comes back for one that goes o
   expect((await open(next.fileId)).media).toMatchObject([{ missing: false }, { missing: true }])
 })
 
+test.each([
+  { first: 'the original', order: [0, 1] },
+  { first: 'its copy', order: [1, 0] },
+])('a copy comes back from the bin with the film it shares, when $first went first', async ({ order }) => {
+  const ann = await (await testCloud()).person('ann')
+  const { create, open, at } = projectsOf(ann)
+  const film = await ann.upload('film.mp4', 'x')
+  const content = { composition: { clips: [{ orgFileId: film.id }] }, mediaRefs: [refTo(film)] }
+  const original = await create({ ...content, adoptFileIds: [film.id] })
+  const copy = await create(content)
+  for (const index of order) await ann.send('DELETE', `${at}/${[original, copy][index].fileId}`)
+
+  await ann.send('POST', `~/files/${copy.fileId}/restore`, {})
+  await ann.send('POST', '~/files/recycle-bin/empty', {})
+  expect((await open(copy.fileId)).media).toMatchObject([{ missing: false }])
+})
+
+test('a project comes back with the footage of the folder that was deleted with both in it', async () => {
+  const ann = await (await testCloud()).person('ann')
+  const { create, open } = projectsOf(ann)
+  const film = await ann.upload('film.mp4', 'x', { folderPath: 'Trip' })
+  const content = { composition: { clips: [{ orgFileId: film.id }] }, mediaRefs: [refTo(film)] }
+  const { fileId } = await create({ ...content, folderId: film.folderId })
+  await ann.send('DELETE', `~/folders/${film.folderId}`)
+  await ann.send('POST', `~/files/${fileId}/restore`, {})
+  expect((await open(fileId)).media).toMatchObject([{ missing: false }])
+})
+
 test('a public project opens elsewhere as a copy with its own media; others do not open at all', async () => {
   const cloud = await testCloud()
   const [ann, bob] = [await cloud.person('ann'), await cloud.person('bob')]
@@ -170,12 +198,51 @@ test('a public project opens elsewhere as a copy with its own media; others do n
   expect(await open(fileId)).toBeUndefined()
   await ann.send('PATCH', `${at}/${fileId}/visibility`, { visibility: 'public' })
   const copy = await open(fileId)
-  expect(copy).toMatchObject({ fileId: null, foreign: true })
+  expect(copy).toMatchObject({ fileId: null, foreign: true, copiedMedia: 2 })
   expect(JSON.stringify(copy)).not.toContain(clip.id)
   expect((await bob.send('GET', copy.media[0].streamPath)).body).toBe('film')
   const track = copy.composition.clips[1].orgFileId.replace('music:', '')
   expect((await bob.send('GET', `~/content/music-tracks/${track}/stream`)).body).toBe('la')
-  expect((await open(fileId)).media[0].orgFileId).toBe(copy.media[0].orgFileId)
+  const again = await open(fileId)
+  expect(again).toMatchObject({ copiedMedia: 0, media: [{ orgFileId: copy.media[0].orgFileId }] })
+})
+
+test('a project file brings the clips of a public project along, and nobody’s private ones', async () => {
+  const cloud = await testCloud()
+  const [ann, bob] = [await cloud.person('ann'), await cloud.person('bob')]
+  const [shared, secret] = [await ann.upload('shared.mp4', 'film'), await ann.upload('secret.mp4', 'no')]
+  const content = {
+    composition: { clips: [{ orgFileId: shared.id }, { orgFileId: secret.id }] },
+    mediaRefs: [refTo(shared), refTo(secret)],
+  }
+  // A project that only names somebody's file gives no right to it, however public it is.
+  await projectsOf(bob).create({ ...content, visibility: 'public' })
+  const openFile = async () => {
+    const form = new FormData()
+    const document = { format: 'tovu-mallo-project', version: 1, projectName: 'Trip', ...content }
+    form.append('file', new File([JSON.stringify(document)], 'Trip.tmvx'))
+    return (await bob.send('POST', '~/video-editor/video-projects/open-upload', form)).body.data
+  }
+  expect((await openFile()).media).toMatchObject([{ missing: true }, { missing: true }])
+
+  const { create, at } = projectsOf(ann)
+  const uses = (file: { id: string }) => ({
+    composition: { clips: [{ orgFileId: file.id }] },
+    mediaRefs: [refTo(file)],
+  })
+  const { fileId } = await create({ ...uses(shared), visibility: 'public' })
+  await create(uses(secret))
+  const opened = await openFile()
+  expect(opened).toMatchObject({ copiedMedia: 1, media: [{ missing: false }, { missing: true }] })
+  expect((await bob.send('GET', opened.media[0].streamPath)).body).toBe('film')
+  const folders = (await bob.send('GET', '~/folders')).body.folders as { id: string; name: string }[]
+  const { folderId } = (await bob.send('GET', `~/files/${opened.media[0].orgFileId}`)).body.file
+  expect(folders.find(({ id }) => id === folderId)?.name).toBe('Trip')
+  expect(folders.map(({ name }) => name)).toContain('Shared media')
+
+  await ann.send('PATCH', `${at}/${fileId}/visibility`, { visibility: 'org_only' })
+  await bob.send('DELETE', `~/files/${opened.media[0].orgFileId}`)
+  expect((await openFile()).media[0].missing).toBe(true)
 })
 
 test('a downloaded project file opens again from the device and as an uploaded file', async () => {
