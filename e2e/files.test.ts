@@ -149,6 +149,22 @@ test('a refused change is told, and what it concerned stays as it was', async ()
   await button(page, 'Delete').last().click()
   await page.getByRole('alert').getByText('No.').waitFor()
   await page.getByText('1 selected').first().waitFor()
+
+  // Neither the end of an upload nor a refusal takes away what somebody is writing.
+  const note = page.getByLabel('Note', { exact: true })
+  await button(page, 'Edit the note').click()
+  await note.fill('The good take')
+  await upload(page, textFile('next.txt', 'x'))
+  await item(page, 'next.txt').waitFor()
+  await page.route(/\/files\/[^/]+$/, route => route.fulfill({ status: 500, json: { error: 'Not now.' } }))
+  await button(page, 'Save').click()
+  await page.getByRole('alert').getByText('Not now.').waitFor()
+  expect(await note.inputValue()).toBe('The good take')
+
+  await page.route(/\/files$/, route => route.fulfill({ status: 422, json: { error: 'Too odd.' } }))
+  await upload(page, textFile('odd.txt', 'x'))
+  await page.getByRole('tab', { name: 'Projects' }).click()
+  await page.getByRole('alert').filter({ hasText: 'odd.txt' }).getByText('Too odd.').waitFor()
 })
 
 test('documents are shown without running anything they bring', async () => {

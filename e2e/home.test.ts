@@ -64,6 +64,12 @@ test('projects and folders are created, renamed, copied, moved and deleted', asy
   await page.locator('button:focus', { hasText: 'Delete' }).press('Enter')
   await tile(page, 'Archive').waitFor({ state: 'detached' })
   expect(await names(page)).toEqual(['Client work'])
+
+  await page.getByRole('tab', { name: 'Cloud files' }).click()
+  await page.getByRole('button', { name: 'Restore all' }).click()
+  await page.getByText('Recycle bin').waitFor({ state: 'detached' })
+  await page.getByRole('tab', { name: 'Projects' }).click()
+  await tile(page, 'Trailer').waitFor()
 })
 
 test('a long folder is scrolled, selected by keys and by a band', async () => {

@@ -2,6 +2,7 @@ import { computed, ref, shallowRef, toValue, type MaybeRefOrGetter } from 'vue'
 import type { ApiResponse } from '../../services/apiResponse'
 import { atMostAtOnce } from '../../services/atMostAtOnce'
 import { FilesApi, type OrgScopeType } from '../../services/filesApi'
+import { signedInPerson } from '../../services/project/keptKeys'
 import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
 import { uploadErrorText, type UploadResult } from '../../services/project/uploads/uploadResult'
 import { scrubErrorMessage } from '../../services/scrubErrorMessage'
@@ -18,12 +19,15 @@ interface ListedPart {
   extraReadScopes?: readonly OrgScopeType[]
 }
 
+/** Nobody else sends the files that wait for their turn. */
+const signedOut: UploadResult = { success: false, error: 'You were signed out.', retryable: true }
+
 const nothing: OrgListing = { files: [], folders: [] }
 
 const notLoaded = 'Couldn’t load this folder — use refresh to try again.'
 
 /** More would only share the same line, and hold up the listings between them. */
-const UPLOADS_AT_ONCE = 4
+const inTurn = atMostAtOnce(4)
 
 /** The files and folders of one part of the workspace, and every change that can be made to them. */
 export function useOrgFiles({ orgId, scope, scopeId, extraReadScopes = [] }: ListedPart) {
@@ -108,17 +112,17 @@ export function useOrgFiles({ orgId, scope, scopeId, extraReadScopes = [] }: Lis
     return waiting
   }
 
-  /** Carries out a change, reports its failure, and lists anew whatever came of it. */
-  async function change(request: (id: string) => Promise<ApiResponse<unknown>>): Promise<void> {
-    if (!org.value) return
+  /** Carries out a change, reports its failure, and lists anew whatever came of it. Answers whether it went well. */
+  async function change(request: (id: string) => Promise<ApiResponse<unknown>>): Promise<boolean> {
+    if (!org.value) return false
     actionError.value = null
-    try {
-      const { error } = await request(org.value)
-      if (error) actionError.value = orgFilesErrorText(error)
-    } catch (failure) {
-      actionError.value = orgFilesErrorText(failure)
+    const { error } = await request(org.value).catch((failure: unknown) => ({ error: failure }))
+    if (error) {
+      actionError.value = orgFilesErrorText(error)
+      listing.value = { ...listing.value } // browsers forget the folders that they expected
     }
     await refresh()
+    return !error
   }
 
   /** Undefined when the path names no folder, or can't be told from another's. */
@@ -135,8 +139,6 @@ export function useOrgFiles({ orgId, scope, scopeId, extraReadScopes = [] }: Lis
     const folderId = folderIdAt(pathText(path))
     if (folderId) await change(id => request(id, folderId))
   }
-
-  const inTurn = atMostAtOnce(UPLOADS_AT_ONCE)
 
   return {
     orgFiles: computed(() => listing.value.files),
@@ -160,8 +162,11 @@ export function useOrgFiles({ orgId, scope, scopeId, extraReadScopes = [] }: Lis
     ): Promise<UploadResult> {
       const id = org.value
       if (!id) return { success: false, error: 'No organization selected', retryable: false }
+      const person = signedInPerson()
       const target = { ...place.value, folderPath: folderPath || undefined }
-      const result = await inTurn(() => uploadOrgFile(id, file, target, onProgress))
+      const result = await inTurn(async () =>
+        signedInPerson() === person ? uploadOrgFile(id, file, target, onProgress) : signedOut,
+      )
       if (result.success) await refresh()
       return result
     },

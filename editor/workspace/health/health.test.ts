@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { UploadFailure } from '../../services/project/journal/uploadFailure'
 import { stashMediaBytes } from '../../services/project/journal/stash'
-import type { UploadJournalEntry } from '../../services/project/journal/uploadJournal'
+import { addEntry, type UploadJournalEntry } from '../../services/project/journal/uploadJournal'
 import { sharedStorage } from '../../services/testing/editorPage'
 import { editorWith, fakeTimers, installShell, settle, video } from '../testing/openEditor'
 import { checkCloudSources, probeLocalSources } from './sourceChecks'
@@ -67,6 +67,26 @@ test('footage that is gone is marked, also a cloud file that only had a copy her
   expect(comp.unresolvedClips().map(({ orgFileId }) => orgFileId)).toEqual(['local:gone', 'file'])
   const lost = editor.shelf.items.value.filter(({ missing }) => missing)
   expect(lost.map(({ orgFileId }) => orgFileId)).toEqual(['local:gone', 'file', 'deleted'])
+})
+
+test('what another workspace couldn’t upload is told there, not here', () => {
+  installShell({ storage: sharedStorage() })
+  for (const orgId of ['theirs', 'ours'])
+    addEntry({
+      grantId: orgId,
+      orgId,
+      relPath: `${orgId}/take.webm`,
+      name: 'take.webm',
+      mimeType: 'video/webm',
+      sizeBytes: 4,
+      status: 'needs-attention',
+      attempts: 1,
+      lastError: null,
+      addedAtMs: Date.now(),
+    })
+  const { editor, run } = editorWith({ orgId: 'ours' })
+  const { stuckUploads } = run(() => useUploadRetries(editor, vi.fn()))
+  expect(stuckUploads.value.map(({ grantId }) => grantId)).toEqual(['ours'])
 })
 
 const stuck = (kind?: UploadFailure['kind'], message = '') =>

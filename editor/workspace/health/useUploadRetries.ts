@@ -1,4 +1,4 @@
-import { watch } from 'vue'
+import { computed, watch } from 'vue'
 import { isAudioMime } from '../../model/media'
 import { currentEditorShell } from '../../services/editorShell'
 import { backoffDelay } from '../../services/project/backoff'
@@ -14,7 +14,9 @@ import type { EditorContext } from '../editorContext'
 /** Sends the files that this device still owes to the cloud, one after another. */
 export function useUploadRetries(editor: EditorContext, adoptFileId: (from: string, to: string) => void) {
   const { props } = editor
-  const { stuckUploads } = useUploadJournal()
+  const journal = useUploadJournal()
+  /** The device keeps those of other workspaces too. */
+  const stuckUploads = computed(() => journal.stuckUploads.value.filter(({ orgId }) => orgId === props.orgId))
   const lastAttempts = new Map<string, number>()
   let isRunning = false
 
