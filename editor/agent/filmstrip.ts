@@ -70,14 +70,15 @@ export async function audioLaneFor(
   const sources: string[] = []
   const skipped: string[] = []
   const deadline = Date.now() + DECODING_BUDGET_MS
-  for (const { label = '', srcUrl = '', trackId, startMs, durationMs, inMs, speed, volume } of candidates) {
+  for (const clip of candidates) {
+    const { label = '', srcUrl = '', trackId } = clip
     if (Date.now() > deadline) {
       skipped.push(`${label} (out of time)`)
       continue
     }
     const sound = await decodeToMono(srcUrl)
     if (sound) {
-      decoded.push({ startMs, durationMs, inMs, speed, volume, ...sound })
+      decoded.push({ ...clip, ...sound })
       sources.push(label)
     } else if (isOnAudio(trackId)) skipped.push(label) // many films have no sound, and nobody misses it
   }

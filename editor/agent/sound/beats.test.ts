@@ -81,6 +81,12 @@ test('the loudest of several clips sets a column', () => {
   )
   expect([...peaks]).toEqual([0.5, 1, 1, 0])
   expect(mixEnvelope([], 0, 1000, 0)).toHaveLength(1)
+
+  // Only the first quarter of the recording is loud.
+  const early = { ...source, startMs: 0, samples: new Float32Array(2000).fill(0.5, 0, 500) }
+  const ramp = { points: [0, 1].map(atPct => ({ atPct, speed: 0.5 + atPct })), smooth: false }
+  expect([...mixEnvelope([{ ...early, speed: 2, reversed: true }], 0, 1000, 4)]).toEqual([0, 0, 0, 1])
+  expect([...mixEnvelope([{ ...early, speedCurve: ramp }], 0, 1000, 4)]).toEqual([1, 1, 1, 0])
 })
 
 const clip = { startMs: 1000, durationMs: 2000, inMs: 500 }

@@ -1,11 +1,11 @@
-/** The decoded sound of a clip and its place on the timeline. */
-export interface EnvelopeSource {
-  startMs: number
-  durationMs: number
-  /** Where in the source the clip begins. */
-  inMs: number
-  speed?: number
-  volume?: number
+import { sourceTimeAt } from '../../model/timing/speed'
+import type { EditorClip } from '../../model/types'
+
+/** The decoded sound of a clip and how the timeline plays it. */
+export interface EnvelopeSource
+  extends
+    Pick<EditorClip, 'startMs' | 'durationMs' | 'inMs' | 'speedCurve' | 'reversed'>,
+    Partial<Pick<EditorClip, 'speed' | 'volume'>> {
   samples: Float32Array
   sampleRate: number
 }
@@ -30,9 +30,9 @@ export function mixEnvelope(
 function addPeaks(source: EnvelopeSource, fromMs: number, columnMs: number, peaks: Float32Array): void {
   const { startMs, durationMs, inMs, volume = 1, samples, sampleRate } = source
   if (volume <= 0 || samples.length === 0 || !(sampleRate > 0)) return
-  const speed = source.speed && source.speed > 0 ? source.speed : 1
+  const played = { ...source, speed: source.speed && source.speed > 0 ? source.speed : 1 }
   const endMs = startMs + durationMs
-  const sampleAt = (ms: number) => ((inMs + (ms - startMs) * speed) / 1000) * sampleRate
+  const sampleAt = (ms: number) => ((inMs + sourceTimeAt(played, ms - startMs)) / 1000) * sampleRate
 
   const first = Math.max(0, Math.floor((startMs - fromMs) / columnMs))
   const last = Math.min(peaks.length - 1, Math.ceil((endMs - fromMs) / columnMs))
@@ -40,8 +40,9 @@ function addPeaks(source: EnvelopeSource, fromMs: number, columnMs: number, peak
     const columnStartMs = Math.max(startMs, fromMs + column * columnMs)
     const columnEndMs = Math.min(endMs, fromMs + (column + 1) * columnMs)
     if (columnEndMs <= columnStartMs) continue
-    const from = Math.max(0, Math.floor(sampleAt(columnStartMs)))
-    const to = Math.min(samples.length, Math.ceil(sampleAt(columnEndMs)))
+    const edges = [sampleAt(columnStartMs), sampleAt(columnEndMs)] // the other way round in a reversed clip
+    const from = Math.max(0, Math.floor(Math.min(...edges)))
+    const to = Math.min(samples.length, Math.ceil(Math.max(...edges)))
     const stride = Math.max(1, Math.floor((to - from) / READS_PER_COLUMN))
     let peak = 0
     for (let i = from; i < to; i += stride) peak = Math.max(peak, Math.abs(samples[i] ?? 0))

@@ -1,5 +1,6 @@
 import { imageColorStats, type ColorStats } from '../../model/look/gradeMatch'
 import { isImageMime } from '../../model/media'
+import { sourceTimeAt } from '../../model/timing/speed'
 import type { EditorClip } from '../../model/types'
 import { playableUrl } from '../../services/mediaAddress'
 import { readPicture } from '../readPicture'
@@ -29,7 +30,7 @@ export async function frameStats(clip: EditorClip, atMs: number): Promise<ColorS
   const url = playableUrl(srcUrl)
   try {
     if (isImageMime(mimeType)) return await fileStats(await (await fetch(url)).blob())
-    const sourceMs = inMs + Math.max(0, atMs - startMs) + 50
+    const sourceMs = inMs + sourceTimeAt(clip, atMs - startMs) + 50
     return await readVideoFrame(url, sourceMs, FRAME_WAIT, video =>
       measure(video, video.videoWidth || 640, video.videoHeight || 360),
     )

@@ -2,8 +2,8 @@ import { shallowRef, type ShallowRef } from 'vue'
 import { times } from '../../model/numbers'
 import { canBePlayed } from '../../services/canBePlayed'
 import { lookIntoMedia } from '../../services/mediaLook'
+import { footageDetails } from './footageDetails'
 import { mediaObjectUrl } from './mediaFetch'
-import { queueMediaJob } from './mediaJobs'
 
 export interface ClipThumbnails {
   /** JPEG data URLs; the list grows while they are being made. */
@@ -20,25 +20,18 @@ const SEEK_WAIT_MS = 1500
 const FRAME_WAIT_MS = 150
 
 const fractions = times(THUMB_FRAMES, i => (i + 0.5) / THUMB_FRAMES)
-const cache = new Map<string, ClipThumbnails>()
+const pictures = footageDetails(extractThumbnails)
 
 /** The frames of a video source, made in the background on the first request. */
 export function useClipThumbnails(url: string | null | undefined): ClipThumbnails {
-  if (!url) return { frames: shallowRef([]), fractions: [] }
-  const known = cache.get(url)
-  if (known) return known
-  const frames = shallowRef<readonly string[]>([])
-  const thumbnails = { frames, fractions }
-  cache.set(url, thumbnails)
-  queueMediaJob(() => extractThumbnails(url, frames))
-  return thumbnails
+  return url ? { frames: pictures.detailsOf(url), fractions } : { frames: shallowRef([]), fractions: [] }
 }
 
 export function clearThumbnailCache(): void {
-  cache.clear()
+  pictures.close()
 }
 
-async function extractThumbnails(url: string, frames: ShallowRef<readonly string[]>): Promise<void> {
+async function* extractThumbnails(url: string, show: (frames: readonly string[]) => void) {
   const address = await mediaObjectUrl(url)
   if (!address) return
   const video = document.createElement('video')
@@ -46,20 +39,23 @@ async function extractThumbnails(url: string, frames: ShallowRef<readonly string
   try {
     const isPlayable = await canBePlayed(video, LOAD_TIMEOUT_MS)
     if (!isPlayable) {
-      frames.value = (await lookIntoMedia(url, THUMB_FRAMES))?.frames ?? []
+      const found = (await lookIntoMedia(url, THUMB_FRAMES))?.frames ?? []
       // It may only have been slow.
-      if (isPlayable === null && frames.value.length === 0) cache.delete(url)
-      return
+      if (isPlayable === null && found.length === 0) pictures.forget(url)
+      return show(found)
     }
     if (!Number.isFinite(video.duration) || video.duration <= 0) return
     const canvas = document.createElement('canvas')
     canvas.width = THUMB_WIDTH
     canvas.height = Math.max(1, Math.round((THUMB_WIDTH * video.videoHeight) / video.videoWidth))
     const context = canvas.getContext('2d')
+    const frames: string[] = []
     for (const fraction of fractions) {
       await seekVideoTo(video, video.duration * fraction)
       context?.drawImage(video, 0, 0, canvas.width, canvas.height)
-      frames.value = [...frames.value, canvas.toDataURL('image/jpeg', JPEG_QUALITY)]
+      frames.push(canvas.toDataURL('image/jpeg', JPEG_QUALITY))
+      show([...frames])
+      yield
     }
   } finally {
     video.removeAttribute('src')

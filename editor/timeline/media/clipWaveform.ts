@@ -2,9 +2,9 @@ import { shallowRef, type ShallowRef } from 'vue'
 import { times } from '../../model/numbers'
 import { backgroundGate } from '../../services/backgroundWork'
 import { decodeAudio, fitsIntoMemory } from './decodeAudio'
+import { footageDetails } from './footageDetails'
 import { fetchMediaBytes } from './mediaFetch'
 import { openMediaFile } from './mediaFile'
-import { queueMediaJob } from './mediaJobs'
 import { openSoundPieces, type SoundPieces } from './soundPieces'
 
 export type Peaks = readonly number[]
@@ -17,24 +17,20 @@ const PEAKS_PER_SECOND = 100
 const MAX_WHOLE_BYTES = 64 * 1024 ** 2
 const MAX_WHOLE_S = 10 * 60
 
-const cache = new Map<string, ShallowRef<Peaks>>()
+const waveforms = footageDetails<number>((url, show) =>
+  computeWaveformPeaks(url, peaks => show(relative(peaks))),
+)
 
 /** The loudness of a source in equal steps, from 0 to 1, worked out in the background; empty until then. */
 export function useClipWaveform(url: string | null | undefined): Readonly<ShallowRef<Peaks>> {
-  if (!url) return shallowRef([])
-  const known = cache.get(url)
-  if (known) return known
-  const peaks = shallowRef<Peaks>([])
-  cache.set(url, peaks)
-  queueMediaJob(() => computeWaveformPeaks(url, known => (peaks.value = relative(known))))
-  return peaks
+  return url ? waveforms.detailsOf(url) : shallowRef([])
 }
 
 export function clearWaveformCache(): void {
-  cache.clear()
+  waveforms.close()
 }
 
-async function computeWaveformPeaks(url: string, show: (peaks: Peaks) => void): Promise<void> {
+async function* computeWaveformPeaks(url: string, show: (peaks: Peaks) => void) {
   if (await fitsIntoMemory(url, MAX_WHOLE_BYTES, MAX_WHOLE_S)) {
     const bytes = await fetchMediaBytes(url)
     if (!bytes) return
@@ -44,7 +40,7 @@ async function computeWaveformPeaks(url: string, show: (peaks: Peaks) => void): 
   }
   const file = await openMediaFile(url)
   const pieces = file && (await openSoundPieces(file))
-  if (pieces) await hearPieces(pieces, show)
+  if (pieces) yield* hearPieces(pieces, show)
 }
 
 /** The loudest sample of each of so many equal windows. */
@@ -54,7 +50,7 @@ export function peaksOf(samples: Float32Array, count: number): Peaks {
 }
 
 /** Shows what is known after each piece: a long film takes its time. */
-async function hearPieces(pieces: SoundPieces, show: (peaks: Peaks) => void): Promise<void> {
+async function* hearPieces(pieces: SoundPieces, show: (peaks: Peaks) => void) {
   const peaks: number[] = []
   let perPiece = 0
   for (let index = 0; index < pieces.count; index++) {
@@ -68,6 +64,7 @@ async function hearPieces(pieces: SoundPieces, show: (peaks: Peaks) => void): Pr
     peaks.push(...(samples ? peaksOf(samples, count) : times(count, () => 0)))
     const unheard = (pieces.count - index - 1) * perPiece
     show([...peaks, ...times(unheard, () => 0)])
+    yield
   }
 }
 

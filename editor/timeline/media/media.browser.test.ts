@@ -91,10 +91,10 @@ test.each([
   { name: 'a recording', media: async () => recording(600, s => Math.sin(s * 2000) * 0.5), seconds: 600 },
 ])('$name that is too long is heard in pieces that leave nothing out', async ({ media, seconds }) => {
   const file = await media()
-  const pieces = await openSoundPieces({
-    size: file.size,
-    read: async (from, to) => new Uint8Array(await file.slice(from, to).arrayBuffer()),
+  const read = vi.fn(async (from: number, to: number) => {
+    return new Uint8Array(await file.slice(from, to).arrayBuffer())
   })
+  const pieces = await openSoundPieces({ size: file.size, read })
   let heard = 0
   for (let index = 0; index < (pieces?.count ?? 0); index++) {
     const piece = await pieces?.read(index)
@@ -106,4 +106,6 @@ test.each([
   }
   expect(pieces?.count).toBeGreaterThan(1)
   expect(heard).toBeCloseTo(seconds, 0)
+  // In a film, sound and pictures alternate: read one by one, its frames would take minutes.
+  expect(read.mock.calls.length).toBeLessThan(20)
 })

@@ -4,6 +4,8 @@ import { fetchMediaBlob } from './mediaFetch'
 /** A media file that is read in pieces. */
 export interface MediaFile {
   size: number
+  /** When it was last written, if that can be told. */
+  lastModified?: string | null
   read(from: number, to: number): Promise<Uint8Array<ArrayBuffer>>
 }
 
@@ -21,7 +23,11 @@ export async function openMediaFile(url: string): Promise<MediaFile | null> {
     await first.body?.cancel()
     return null
   }
-  return { size, read: async (from, to) => bytesOf(await range(from, Math.min(to, size))) }
+  return {
+    size,
+    lastModified: first.headers.get('last-modified'),
+    read: async (from, to) => bytesOf(await range(from, Math.min(to, size))),
+  }
 }
 
 async function bytesOf(source: Blob | Response): Promise<Uint8Array<ArrayBuffer>> {

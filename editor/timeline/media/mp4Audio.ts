@@ -1,3 +1,4 @@
+import { atMostAtOnce } from '../../services/atMostAtOnce'
 import type { MediaFile } from './mediaFile'
 
 /** The AAC track of an MP4 or QuickTime file, whose frames can be read one by one. */
@@ -22,6 +23,11 @@ interface Frame {
 /** An index larger than this is not one of a camera. */
 const MAX_INDEX_BYTES = 64 * 1024 ** 2
 const ADTS_HEADER = 7
+/** A request costs as much as reading over some pictures between two frames of sound. */
+const MAX_GAP_BYTES = 512 * 1024
+/** So much of a film comes into memory with each of two requests. */
+const MAX_ROW_BYTES = 32 * 1024 ** 2
+const MAX_REQUESTS = 2
 
 export async function openMp4Audio(file: MediaFile): Promise<Mp4Audio | null> {
   const index = await readIndex(file)
@@ -43,14 +49,17 @@ export async function openMp4Audio(file: MediaFile): Promise<Mp4Audio | null> {
     frameCount: frames.length,
     async readFrames(index, count) {
       const wanted = frames.slice(Math.max(0, index), index + count)
+      const inTurn = atMostAtOnce(MAX_REQUESTS)
       const parts = await Promise.all(
-        neighbours(wanted).map(async row => {
-          const from = row[0]?.offset ?? 0
-          const bytes = await file.read(from, from + row.reduce((sum, { size }) => sum + size, 0))
-          return row.map(({ offset, size }) =>
-            withAdtsHeader(bytes.subarray(offset - from, offset - from + size), config),
-          )
-        }),
+        neighbours(wanted).map(row =>
+          inTurn(async () => {
+            const from = row[0]?.offset ?? 0
+            const bytes = await file.read(from, endOf(row.at(-1)))
+            return row.map(({ offset, size }) =>
+              withAdtsHeader(bytes.subarray(offset - from, offset - from + size), config),
+            )
+          }),
+        ),
       )
       return new Uint8Array(await new Blob(parts.flat()).arrayBuffer())
     },
@@ -158,13 +167,16 @@ function frameTable(view: DataView, table: Box): Frame[] | null {
   return frames
 }
 
-/** Frames that follow each other in the file too are read at once. */
+const endOf = (frame: Frame | undefined) => (frame ? frame.offset + frame.size : 0)
+
+/** Frames that lie near each other in the file are read at once. */
 function neighbours(frames: readonly Frame[]): Frame[][] {
   const rows: Frame[][] = []
   for (const frame of frames) {
     const row = rows.at(-1)
-    const last = row?.at(-1)
-    if (row && last && last.offset + last.size === frame.offset) row.push(frame)
+    const gap = frame.offset - endOf(row?.at(-1))
+    const isNear = gap >= 0 && gap <= MAX_GAP_BYTES && endOf(frame) - (row?.[0]?.offset ?? 0) <= MAX_ROW_BYTES
+    if (row && isNear) row.push(frame)
     else rows.push([frame])
   }
   return rows

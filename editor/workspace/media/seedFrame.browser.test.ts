@@ -20,7 +20,10 @@ test('the edge frames of a film can be had, and none of what is no film', async 
   const trimmed = { ...clip, inMs: 400, durationMs: 1000 }
   expect(await numberOf(await grabSeedFrame(trimmed, 'right'))).toBe(10)
   expect(await numberOf(await grabSeedFrame(trimmed, 'left'))).toBe(33)
-  expect(await frameStats(clip, 1000)).not.toBeNull()
+  const colours = await frameStats(clip, 1200)
+  expect(colours).not.toBeNull()
+  expect(await frameStats(clip, 600)).not.toEqual(colours)
+  expect(await frameStats({ ...clip, durationMs: 1000, speed: 2 }, 600)).toEqual(colours)
 
   const broken = filmClip('data:video/mp4,nothing')
   expect(await grabSeedFrame(broken, 'left')).toBeNull()
