@@ -3,12 +3,12 @@ import { findFile } from '../files/records'
 import { Refusal } from '../refusal'
 import { type App, fields, listOf, oneOf, type Shape, text } from '../shapes'
 import { captionLines } from './captionLines'
-import { heardPieces, payloadClip, type PayloadClip } from './heardPieces'
+import { heardPieces, payloadClip, type HeardPiece } from './heardPieces'
 import { listenForVoices } from './listening'
 import { hasRecogniser, recogniseWords } from './recogniser'
-import { partsToRecognise, speechStretches } from './speechStretches'
+import { partsToRecognise } from './speechStretches'
+import { spokenSound } from './spokenSound'
 import { mixTimeline } from './timelineSound'
-import { withoutMusic } from './withoutMusic'
 import { fromTheirOnsets } from './wordOnsets'
 
 const largestRequest = 64 * 1024 ** 2
@@ -23,6 +23,9 @@ const abilities = () => ({
   findsFillers: false,
   isDraft: true,
 })
+
+const notRead =
+  'Some recordings couldn’t be listened to, because their files are missing, damaged or still being uploaded.'
 
 const body = fields(
   { clips: listOf(payloadClip, 100_000) },
@@ -48,31 +51,42 @@ export function captionRoutes(app: App, cloud: Cloud): void {
     const { signal } = left
     const endMs = Math.max(0, ...clips.map(clip => clip.startMs + clip.durationMs))
     const range = { startMs: rangeStartMs ?? 0, endMs: Math.min(endMs, rangeEndMs ?? endMs) }
+    const unread: HeardPiece[] = []
     const mixing = {
       ffmpeg: cloud.ffmpeg.program,
       pathOf: (fileId: string) => pathOf(cloud, request.workspaceId, fileId),
+      onUnread: (piece: HeardPiece) => void unread.push(piece),
       signal,
     }
-    async function listenTo(heardClips: readonly PayloadClip[]) {
-      const samples = await mixTimeline(heardClips.flatMap(heardPieces), range, mixing)
-      const activity = await listenForVoices(samples, cloud.listeningThread, signal)
-      return { samples, activity, stretches: speechStretches(samples, activity) }
+    const listenTo = async (pieces: HeardPiece[]) => {
+      const samples = await mixTimeline(pieces, range, mixing)
+      return { samples, activity: await listenForVoices(samples, cloud.listeningThread, signal) }
     }
-    const voices = await withoutMusic(clips, mixing)
-    const spoken = await listenTo(voices)
-    const isEnough = spoken.stretches.length > 0 || voices.length === clips.length
-    const { samples, activity, stretches } = isEnough ? spoken : await listenTo(clips)
-    const analysed = { analyzedStartMs: range.startMs, analyzedEndMs: range.endMs, language: 'en' }
-    if (stretches.length === 0)
-      return { data: { ...analysed, words: [], segments: [], reason: 'No speech was found.' } }
+    const { samples, activity, stretches } = await spokenSound(
+      clips.flatMap(heardPieces),
+      range.startMs,
+      listenTo,
+    )
+    const analysed = {
+      analyzedStartMs: range.startMs,
+      analyzedEndMs: range.endMs,
+      language: 'en',
+      unheard: unread.length > 0 ? notRead : undefined,
+    }
+    if (stretches.length === 0) {
+      return {
+        data: { ...analysed, words: [], segments: [], reason: analysed.unheard ?? 'No speech was found.' },
+      }
+    }
     if (isTidy) {
       // Whole stretches of speech stand in for their words: what lies between them is a pause.
-      const words = stretches.map(({ from, to }) => ({
-        text: 'speech',
+      const spoken = stretches.map(({ from, to }) => ({
         startMs: range.startMs + 10 * from,
         endMs: range.startMs + 10 * to,
-        filler: false,
       }))
+      // What nobody could listen to may be speech as well.
+      const unheard = unread.map(({ startMs, durationMs }) => ({ startMs, endMs: startMs + durationMs }))
+      const words = [...spoken, ...unheard].map(times => ({ ...times, text: 'speech', filler: false }))
       const reason = 'Filler words can’t be found on this computer.'
       return { data: { ...analysed, words, segments: [], reason } }
     }

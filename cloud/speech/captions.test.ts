@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testCloud } from '../testing/testCloud'
@@ -56,25 +56,38 @@ test.skipIf(!canListen)('captions tell what the timeline plays, each word at its
   expect(speech[1].startMs - speech[0].endMs).toBeGreaterThan(1000)
 })
 
-/** Chords of three notes, one a second, as loud as a voice. */
-function chordsFile(folder: string): string {
-  const path = join(folder, 'chords.mp3')
-  const notes = [1, 1.25, 1.5].map(ratio => `sin(2*PI*t*${ratio}*(330+55*mod(floor(t),3)))`).join('+')
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `aevalsrc='0.2*(${notes})':d=10`, path])
+/** Eight plucked notes a second over a beat, as loud as a voice. */
+function songFile(folder: string): string {
+  const path = join(folder, 'song.mp3')
+  const pitch = '(220+55*mod(3*floor(8*t),7))'
+  const tones = [1, 2, 3].map(harmonic => `sin(2*PI*${harmonic}*${pitch}*mod(t,0.125))/${harmonic}`)
+  const notes = `0.3*(${tones.join('+')})*exp(-9*mod(t,0.125))`
+  const drum = '0.4*sin(2*PI*70*mod(t,0.5))*exp(-9*mod(t,0.5))'
+  const cymbal = '0.3*random(0)*exp(-25*mod(t,0.25))'
+  const song = `aevalsrc='${notes}+${drum}+${cymbal}':d=10`
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', song, path])
   return path
 }
 
-test.skipIf(!canListen)('words are heard through the music under them', async () => {
-  const files: Record<string, string> = { voice: sentence(930) }
+test.skipIf(!canListen)('music changes neither the captions nor the pauses', async () => {
+  const files: Record<string, string> = {}
   const cloud = await testCloud({ localFile: id => Promise.resolve(files[id] ?? null) })
-  files.music = chordsFile(cloud.folder)
+  files.voice = join(cloud.folder, 'voice.webm')
+  writeFileSync(files.voice, takeFile(cloud.folder))
+  files.music = songFile(cloud.folder)
   const ada = await cloud.person('ada')
   const listen = async (clips: object[], purpose?: 'tidy') =>
     (await ada.send('POST', '~/video-editor/captions', { clips, purpose })).body.data
-  const voice = { orgFileId: 'local:voice', mimeType: 'audio/wav', startMs: 3000, durationMs: 3290 }
-  const music = { orgFileId: 'local:music', mimeType: 'audio/mpeg', startMs: 0, durationMs: 10_000 }
-  expect((await listen([voice, music])).segments[0].text).toMatch(/^he might even have been/)
-  expect((await listen([music], 'tidy')).words).not.toEqual([]) // for want of anything else
+  const voice = { orgFileId: 'local:voice', mimeType: 'audio/webm', startMs: 0, durationMs: 8900 }
+  const music = { orgFileId: 'local:music', mimeType: 'audio/mpeg', startMs: 0, durationMs: 8900 }
+  expect(await listen([voice, music])).toEqual(await listen([voice]))
+  expect(await listen([voice, music], 'tidy')).toEqual(await listen([voice], 'tidy'))
+  expect(await listen([music])).toMatchObject({ segments: [], reason: 'No speech was found.' })
+
+  const onItsWay = { ...voice, orgFileId: 'pending-take', startMs: 9000 }
+  const { words, unheard } = await listen([voice, onItsWay], 'tidy')
+  expect(words.at(-1)).toMatchObject({ startMs: 9000, endMs: 17_900 }) // it may be full of words
+  expect(unheard).toContain('still being uploaded')
 })
 
 test.skipIf(!canListen)('nobody listens on for a person who has left, and the cloud can close', async () => {

@@ -37,6 +37,8 @@ export interface HeardPiece {
   speed: number
   volume: number
   reversed: boolean
+  /** A sound file, with no picture of its own. */
+  isOnlySound: boolean
 }
 
 /** Along a speed curve, sound this long is near enough to one speed. */
@@ -46,8 +48,8 @@ const fastest = 4
 
 /** What a clip lets hear, in the order of the timeline. */
 export function heardPieces(clip: PayloadClip): HeardPiece[] {
-  const { orgFileId, startMs, inMs, reversed } = clip
-  if (!orgFileId || clip.muted || clip.mimeType?.startsWith('image/')) return []
+  const { orgFileId, mimeType, startMs, inMs, reversed } = clip
+  if (!orgFileId || clip.muted || mimeType?.startsWith('image/')) return []
   const bounds = boundsOf(clip)
   let playedMs = 0
   const pieces = bounds.slice(1).map((toMs, index) => {
@@ -62,6 +64,7 @@ export function heardPieces(clip: PayloadClip): HeardPiece[] {
       speed,
       volume: volumeAt(clip, middleMs),
       reversed: reversed ?? false,
+      isOnlySound: mimeType?.startsWith('audio/') ?? false,
     }
     playedMs += piece.durationMs * speed
     return piece

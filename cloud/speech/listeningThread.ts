@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { voiceActivity } from './voiceActivity'
 
-const activity = await voiceActivity(workerData as Int16Array)
+const activity = voiceActivity(workerData as Int16Array)
 parentPort?.postMessage(activity, [activity.buffer])

@@ -9,8 +9,8 @@ export interface Stretch {
 const spokenFrom = 0.5
 /** A shorter silence belongs to the speech around it. */
 const shortestGap = 25
-/** Shorter sounds are clicks, not words. */
-const shortestWord = 8
+/** Even “no” takes longer; what is shorter is a click, or a note that sounds like a voice for a moment. */
+const shortestWord = 15
 /** Soft consonants at the edges of words are heard by their loudness alone, up to this far. */
 const longestEdge = 30
 const edgeAboveFloorDb = 8
@@ -21,16 +21,25 @@ export function speechStretches(samples: Int16Array, activity: Float32Array): St
   const floor = levels.toSorted()[Math.floor(levels.length / 10)] ?? 0
   const isSounding = (frame: number) => (levels[frame] ?? 0) > floor + edgeAboveFloorDb
 
-  const stretches: Stretch[] = []
-  for (const voice of voicedRuns(activity)) {
-    let { from, to } = voice
-    while (from > 0 && voice.from - from < longestEdge && isSounding(from - 1)) from--
-    while (to < activity.length && to - voice.to < longestEdge && isSounding(to)) to++
-    const last = stretches.at(-1)
+  const words = joined(voicedRuns(activity)).filter(({ from, to }) => to - from >= shortestWord)
+  const whole = words.map(word => {
+    let { from, to } = word
+    while (from > 0 && word.from - from < longestEdge && isSounding(from - 1)) from--
+    while (to < activity.length && to - word.to < longestEdge && isSounding(to)) to++
+    return { from, to }
+  })
+  return joined(whole)
+}
+
+/** Stretches in the order in which they begin, without the short silences between them. */
+export function joined(stretches: readonly Stretch[]): Stretch[] {
+  const long: Stretch[] = []
+  for (const { from, to } of stretches) {
+    const last = long.at(-1)
     if (last && from - last.to < shortestGap) last.to = Math.max(last.to, to)
-    else stretches.push({ from, to })
+    else long.push({ from, to })
   }
-  return stretches.filter(({ from, to }) => to - from >= shortestWord)
+  return long
 }
 
 function voicedRuns(activity: Float32Array): Stretch[] {
@@ -45,7 +54,7 @@ function voicedRuns(activity: Float32Array): Stretch[] {
 }
 
 /** Loudness in decibels above the smallest sample. */
-function levelsOf(samples: Int16Array, frames: number): Float32Array {
+export function levelsOf(samples: Int16Array, frames: number): Float32Array {
   return Float32Array.from({ length: frames }, (_, frame) => {
     let power = 0
     for (let at = frame * frameSamples; at < (frame + 1) * frameSamples; at++)

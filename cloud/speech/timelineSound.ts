@@ -11,17 +11,18 @@ export interface Mixing {
   ffmpeg: string
   /** Where a file lies; null when it can't be had. */
   pathOf(fileId: string): Promise<string | null>
+  /** Hears of what stays silent because its file is gone, still on its way or damaged. */
+  onUnread(piece: HeardPiece): void
   signal: AbortSignal
 }
 
 /**
- * What the timeline plays in a range, as one channel. Files that are gone or hold no sound are silent. The memory is
- * shared, so that several threads listen to the same.
+ * What the timeline plays in a range, as one channel. The memory is shared, so that several threads listen to the same.
  */
 export async function mixTimeline(
   pieces: readonly HeardPiece[],
   range: { startMs: number; endMs: number },
-  { ffmpeg, pathOf, signal }: Mixing,
+  { ffmpeg, pathOf, onUnread, signal }: Mixing,
 ): Promise<Int16Array<SharedArrayBuffer>> {
   const { startMs, endMs } = range
   const length = Math.max(0, Math.round((endMs - startMs) * samplesPerMs))
@@ -32,16 +33,21 @@ export async function mixTimeline(
     for (let piece = waiting.shift(); piece; piece = waiting.shift()) {
       signal.throwIfAborted()
       const path = await pathOf(piece.fileId)
-      if (path) await addPiece(piece, path)
+      const isRead = path !== null && (await addPiece(piece, path))
+      if (!isRead) onUnread(piece)
     }
   }
-  async function addPiece(piece: HeardPiece, path: string): Promise<void> {
+  async function addPiece(piece: HeardPiece, path: string): Promise<boolean> {
     const first = Math.round((piece.startMs - startMs) * samplesPerMs)
     const end = Math.min(samples.length, first + Math.round(piece.durationMs * samplesPerMs))
     const child = startFfmpeg(ffmpeg, readingOf(piece, path), '.')
     const stop = () => child.kill('SIGKILL')
     signal.addEventListener('abort', stop, { once: true })
-    child.stderr.resume()
+    let log = ''
+    child.stderr.setEncoding('utf8').on('data', (text: string) => (log = (log + text).slice(-2000)))
+    const ended = new Promise<number | null>(resolve => {
+      child.once('close', resolve).once('error', () => resolve(null))
+    })
     let at = first
     let half: Buffer = Buffer.alloc(0)
     try {
@@ -54,6 +60,7 @@ export async function mixTimeline(
         }
         half = bytes.subarray(whole)
       }
+      return (await ended) === 0 || hasNoSound.test(log)
     } finally {
       signal.removeEventListener('abort', stop)
     }
@@ -62,6 +69,9 @@ export async function mixTimeline(
   signal.throwIfAborted()
   return samples
 }
+
+/** FFmpeg's words for a film that is silent by nature. */
+const hasNoSound = /matches no streams/
 
 /** The part of a piece that lies in a range. */
 function cropped(piece: HeardPiece, range: { startMs: number; endMs: number }): HeardPiece[] {

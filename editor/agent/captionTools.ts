@@ -77,7 +77,8 @@ export const generateCaptions: ToolRecord = {
       comp.setCaptionStyle(look)
       return comp.addCaptionClips(segments)
     })
-    return toolOk(`Added ${lines} caption line(s) in the ${quoted(look.label)} look.`, {
+    const note = data?.unheard ? ` ${data.unheard}` : ''
+    return toolOk(`Added ${lines} caption line(s) in the ${quoted(look.label)} look.${note}`, {
       lines,
       language: data?.language ?? null,
       ...projectTotals(context),
@@ -163,10 +164,10 @@ export const findDeadAir: ToolRecord = {
       silences: cuts.filter(({ kind }) => kind === 'silence').length,
       fillers: cuts.filter(({ kind }) => kind === 'filler').length,
     }
-    const note = data.reason ? ` ${data.reason}` : ''
+    const note = [data.unheard, data.reason].map(text => (text ? ` ${text}` : '')).join('')
     if (cuts.length === 0) {
-      const fillers = data.reason ? `.${note}` : ' and no filler words.'
-      return toolOk(`Nothing worth cutting — no long pauses${fillers}`, report)
+      const fillers = data.reason ? '.' : ' and no filler words.'
+      return toolOk(`Nothing worth cutting — no long pauses${fillers}${note}`, report)
     }
     if (optionalBoolean(args, 'apply') !== true) {
       const found = `Found ${cuts.length} cut(s) worth ${lengthLabel(removableMs)}`
@@ -177,7 +178,7 @@ export const findDeadAir: ToolRecord = {
       refuseTool('Nothing on this timeline has audible sound, so there was nothing to cut from.')
     showMoment(context, 0)
     return toolOk(
-      `Removed ${removed.cuts} cut(s) — the video is ${lengthLabel(removed.removedMs)} shorter and everything after each cut moved earlier to close the hole.`,
+      `Removed ${removed.cuts} cut(s) — the video is ${lengthLabel(removed.removedMs)} shorter and everything after each cut moved earlier to close the hole.${note}`,
       { ...report, removedMs: Math.round(removed.removedMs), ...projectTotals(context) },
     )
   },

@@ -295,6 +295,8 @@ export interface CaptionAnswer {
   language?: string
   /** Why nothing was found. */
   reason?: string
+  /** Why not all of the sound could be listened to. */
+  unheard?: string
 }
 
 /** What the cloud in use can do with speech, where that is less than everything. */

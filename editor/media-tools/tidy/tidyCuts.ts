@@ -13,6 +13,8 @@ export interface TidyAnalysis {
   /** The part of the timeline that was listened to. */
   analyzedStartMs: number
   analyzedEndMs: number
+  /** Why some of it could not be listened to. Nothing is proposed there. */
+  unheard?: string
 }
 
 export interface TidyOptions {

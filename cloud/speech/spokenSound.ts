@@ -1,0 +1,65 @@
+import type { HeardPiece } from './heardPieces'
+import { silenceSongs } from './songs'
+import { joined, speechStretches, type Stretch } from './speechStretches'
+import { frameSamples, type HeardSound } from './voiceActivity'
+
+/** The sound of a timeline wherever somebody speaks, and silence elsewhere. */
+export interface SpokenSound extends HeardSound {
+  stretches: Stretch[]
+}
+
+/** In hundredths of a second, what stays beside speech: the quiet that recognition needs around the words. */
+const keptAround = 25
+
+/**
+ * What is said from `startMs` on, without the music under it. Loud music hides speech from any listener, so `listenTo` gets to hear
+ * recordings that play at the same time one after the other, and only those that speak are mixed.
+ */
+export async function spokenSound(
+  pieces: readonly HeardPiece[],
+  startMs: number,
+  listenTo: (pieces: HeardPiece[]) => Promise<HeardSound>,
+): Promise<SpokenSound> {
+  const spoken: SpokenSound = { samples: new Int16Array(), activity: new Float32Array(), stretches: [] }
+  for (const voice of oneAtATime(pieces)) {
+    const sound = await listenTo(voice)
+    silenceSongs(voice, startMs, sound)
+    const { samples, activity } = sound
+    const stretches = speechStretches(samples, activity)
+    if (stretches.length === 0) continue
+    if (spoken.samples.length === 0) {
+      spoken.samples = new Int16Array(samples.length)
+      spoken.activity = new Float32Array(activity.length)
+    }
+    addSpeech(spoken.samples, samples, stretches)
+    spoken.activity = spoken.activity.map((likelihood, at) => Math.max(likelihood, activity[at] ?? 0))
+    spoken.stretches = joined([...spoken.stretches, ...stretches].sort((a, b) => a.from - b.from))
+  }
+  return spoken
+}
+
+/** Shares pieces out, so that no two of a share are heard at the same time. */
+function oneAtATime(pieces: readonly HeardPiece[]): HeardPiece[][] {
+  const shares: { pieces: HeardPiece[]; endMs: number }[] = []
+  for (const piece of pieces.toSorted((a, b) => a.startMs - b.startMs)) {
+    const endMs = piece.startMs + piece.durationMs
+    const free = shares.find(share => share.endMs <= piece.startMs + 1) // times are rounded
+    if (free) {
+      free.pieces.push(piece)
+      free.endMs = endMs
+    } else shares.push({ pieces: [piece], endMs })
+  }
+  return shares.map(share => share.pieces)
+}
+
+function addSpeech(to: Int16Array, samples: Int16Array, stretches: readonly Stretch[]): void {
+  let at = 0
+  for (const stretch of stretches) {
+    at = Math.max(at, (stretch.from - keptAround) * frameSamples)
+    const end = Math.min(to.length, (stretch.to + keptAround) * frameSamples)
+    for (; at < end; at++) {
+      const sum = (to[at] ?? 0) + (samples[at] ?? 0)
+      to[at] = Math.max(-32_768, Math.min(32_767, sum))
+    }
+  }
+}
