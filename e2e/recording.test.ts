@@ -32,7 +32,12 @@ const takes = (page: Page, name: string) =>
 
 test('a take of the camera comes after a countdown, is uploaded, and plays on the timeline', async () => {
   const { page } = await startProject()
-  await record(page)
+  await page.getByTestId('elp-record').click()
+  await expect.poll(() => page.getByTestId('erd-record').isEnabled()).toBe(true)
+  await page.getByTestId('erd-studio').click()
+  await page.getByText('1080p (HD)').click()
+  await page.getByText('720p').click()
+  await page.getByTestId('erd-record').click()
   await page.getByTestId('erd-countdown').waitFor()
   await page.getByTestId('erd-rec').filter({ hasText: 'REC 00:04' }).waitFor()
   await page.getByTestId('erd-stop').click()
@@ -41,7 +46,7 @@ test('a take of the camera comes after a countdown, is uploaded, and plays on th
   await takes(page, 'Recording').waitFor()
   const video = page.locator('.epv-stage video:visible').first()
   const height = () => video.evaluate((element: HTMLVideoElement) => element.videoHeight)
-  await expect.poll(height).toBeGreaterThan(400)
+  await expect.poll(height).toBe(720)
 })
 
 test('a screen recording goes on in the floating bar while somebody edits, and stops there', async () => {

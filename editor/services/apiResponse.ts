@@ -42,12 +42,15 @@ export function errorIn(body: unknown): string | null {
   return textIn(error) ?? textIn(message)
 }
 
+/** What `error` says when the server gave no reason. */
+export const unexplained = (status: number) => `Request failed (${status})`
+
 export async function parseApiResponse<T>(answer: Response): Promise<ApiResponse<T>> {
   const body = parseBody(await answer.text().catch(() => ''))
   const { status } = answer
   if (isSuccess(status)) return { data: body as T, status, error: null }
   const refusal = refusalIn(status, body)
-  const error = refusal?.message ?? errorIn(body) ?? `Request failed (${status})`
+  const error = refusal?.message ?? errorIn(body) ?? unexplained(status)
   return { data: null, status, error, body, ...(refusal && { refusal }) }
 }
 

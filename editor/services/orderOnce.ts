@@ -1,5 +1,5 @@
 import { errorIn, isSuccess, type ApiResponse } from './apiResponse'
-import { scrubErrorMessage } from './scrubErrorMessage'
+import { refusalFrom } from './cloudRefusal'
 
 /** Ids of orders whose answers got lost, by what was ordered. */
 const lost = new Map<string, string>()
@@ -28,9 +28,9 @@ export function mayBeDone({ status, body }: Pick<ApiResponse, 'status' | 'body'>
   return status === 0 || isSuccess(status) || isFromGateway
 }
 
-/** What was made; null when the answer, or a part of it, got lost. A refusal is thrown in words for people. */
+/** What was made; null when the answer, or a part of it, got lost. Throws for a refusal, in words for people. */
 export function madeIn<T extends object>(answer: ApiResponse<T>, otherwise: string): T | null {
-  const { data, error } = answer
-  if (!data && !mayBeDone(answer)) throw new Error(scrubErrorMessage(error) ?? otherwise)
+  const { data } = answer
+  if (!data && !mayBeDone(answer)) throw refusalFrom(answer) ?? new Error(otherwise)
   return typeof data === 'object' ? data : null
 }

@@ -4,10 +4,8 @@ import { isLocalPlayableUrl, probeMediaMetadata } from '../../render/capture/pro
 import { useEditorMedia } from '../../services/editorMedia'
 import { FilesApi } from '../../services/filesApi'
 import { madeIn } from '../../services/orderOnce'
-import { classifyUploadFailure } from '../../services/project/journal/uploadFailure'
-import type { SentFile } from '../../services/project/journal/uploadStashed'
 import { probeSource } from '../../services/project/mediaOpening'
-import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
+import { sendKeptFile } from '../../services/project/uploads/sendKeptFile'
 import { VideoEditorApi } from '../../services/videoEditorApi'
 import type { AiGenerateRequest, GeneratedMedia } from '../../services/videoEditorRecords'
 import type { AiRequest } from '../../workspace/editorContract'
@@ -30,14 +28,7 @@ export function createMediaServices(orgIdNow: OrgId, projectName: () => string) 
       return { ...media, durationMs: (probed && probed.durationMs) || undefined }
     },
 
-    async uploadRecording(file: File): Promise<SentFile> {
-      const orgId = orgIdNow()
-      if (!orgId) return { failure: { kind: 'auth', message: 'No workspace is open.', retryable: false } }
-      const result = await uploadOrgFile(orgId, file, { scope: 'org', category: 'document' })
-      if (result.success) return { orgFileId: result.fileId }
-      const status = result.status ?? (result.retryable ? 503 : 413)
-      return { failure: classifyUploadFailure(status, result.refusalCode, result.error) }
-    },
+    uploadRecording: (file: File) => sendKeptFile(orgIdNow(), file),
 
     async aiGenerate({ seedBlob, ...request }: AiRequest): Promise<GeneratedMedia | null> {
       const orgId = orgIdNow()

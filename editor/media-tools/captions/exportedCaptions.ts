@@ -1,4 +1,5 @@
 import type { CaptionSegment } from '../../model/store/captionSegments'
+import { withReason } from '../../services/cloudRefusal'
 import { CAPTION_FORMATS, writeCaptions } from './captionFiles'
 import { type CaptionLanguage, captionLanguageLabel, TRANSLATION_LANGUAGES } from './captionLanguages'
 
@@ -19,6 +20,8 @@ interface ExportedCaptions {
   shortfall: string
 }
 
+const FAILED = 'Translation failed — try again.'
+
 /** Throws when a language that was asked for can't be had, so that no file is missing unnoticed. */
 export async function exportedCaptions(
   segments: readonly CaptionSegment[],
@@ -30,8 +33,10 @@ export async function exportedCaptions(
   const byLanguage = new Map([['original', segments]])
   const languages = TRANSLATION_LANGUAGES.filter(({ code }) => codes.includes(code))
   if (languages.length > 0 && translate) {
-    const translations = await translate([...segments], languages)
-    if (!translations) throw new Error('Translation failed — try again.')
+    const translations = await translate([...segments], languages).catch((failure: unknown) => {
+      throw new Error(withReason(FAILED, failure), { cause: failure })
+    })
+    if (!translations) throw new Error(FAILED)
     const lacking = languages.filter(({ code }) => !translations[code]?.length)
     if (lacking.length > 0) {
       const names = lacking.map(({ label }) => label).join(', ')

@@ -13,6 +13,19 @@ function deviceReason(error: unknown, mode: RecordingMode): string {
   return reasonOf(error)
 }
 
+const MICROPHONE_REASONS: Record<string, string> = {
+  NotAllowedError: 'the microphone is not allowed',
+  NotFoundError: 'no microphone is connected',
+  OverconstrainedError: 'no microphone is connected',
+  NotReadableError: 'another program is using the microphone',
+}
+
+/** What to tell about a screen whose microphone did not open. */
+export function noVoiceSentence(error: unknown): string {
+  const reason = (error instanceof Error && MICROPHONE_REASONS[error.name]) || reasonOf(error)
+  return `Your voice won’t be heard: ${reason.replace(/\.$/, '')}.`
+}
+
 /** What to tell about a capture that did not open. */
 export function failureSentence(error: unknown, mode: RecordingMode): string {
   const isRefused = error instanceof Error && error.name === 'NotAllowedError'

@@ -4,7 +4,12 @@ import type { RecorderSettings } from './recordingModes'
 /** What is being seen and heard, until `release`. */
 export interface Capture {
   stream: MediaStream
-  /** One sentence about sound that could not be had. */
+  /** Its own track, also where the recording has it mixed with the device's sound. Null without one. */
+  microphone: MediaStreamTrack | null
+  deviceAudio: MediaStreamTrack | null
+  /** Why a screen is without the microphone that was wanted. */
+  microphoneFailure?: unknown
+  /** One sentence about sound of the device itself that could not be had. */
   note: string
   release(): void
 }
@@ -38,19 +43,26 @@ export async function openCapture(settings: RecorderSettings): Promise<Capture> 
         video: settings.mode === 'camera' && cameraRequest(settings),
         audio: microphoneRequest(settings),
       })
-      return { stream: keep(stream), note: '', release }
+      const microphone = soundOf(keep(stream))
+      return { stream, microphone, deviceAudio: null, note: '', release }
     }
     const display = await openDisplayCapture(settings, keep)
-    if (settings.mode === 'screen' && settings.withMicrophone) {
-      const mixer = await addMicrophone(display.stream, settings, keep).catch(() => null)
+    const capture = { ...display, microphone: null, deviceAudio: soundOf(display.stream), release }
+    if (settings.mode !== 'screen' || !settings.withMicrophone) return capture
+    try {
+      const { microphone, mixer } = await addMicrophone(display.stream, settings, keep)
       if (mixer) opened.push({ release: () => void mixer.close().catch(() => {}) })
+      return { ...capture, microphone }
+    } catch (microphoneFailure) {
+      return { ...capture, microphoneFailure } // the screen can be recorded without it, if that is wanted
     }
-    return { ...display, release }
   } catch (error) {
     release()
     throw error
   }
 }
+
+const soundOf = (stream: MediaStream) => stream.getAudioTracks()[0] ?? null
 
 const exactly = (deviceId: string) => (deviceId ? { deviceId: { exact: deviceId } } : {})
 
@@ -129,19 +141,20 @@ async function addMicrophone(
   stream: MediaStream,
   settings: RecorderSettings,
   keep: (stream: MediaStream) => MediaStream,
-): Promise<AudioContext | null> {
-  const voice = keep(await navigator.mediaDevices.getUserMedia({ audio: microphoneRequest(settings) }))
-  const [voiceTrack] = voice.getAudioTracks()
-  const [deviceTrack] = stream.getAudioTracks()
-  if (!voiceTrack) return null
+): Promise<{ microphone: MediaStreamTrack; mixer?: AudioContext }> {
+  const microphone = soundOf(
+    keep(await navigator.mediaDevices.getUserMedia({ audio: microphoneRequest(settings) })),
+  )
+  const deviceTrack = soundOf(stream)
+  if (!microphone) throw new Error('it gives no sound')
   if (!deviceTrack) {
-    stream.addTrack(voiceTrack)
-    return null
+    stream.addTrack(microphone)
+    return { microphone }
   }
-  const { track, mixer } = mixAudioTracks([deviceTrack, voiceTrack])
+  const { track, mixer } = mixAudioTracks([deviceTrack, microphone])
   stream.removeTrack(deviceTrack)
   stream.addTrack(track)
-  return mixer
+  return { microphone, mixer }
 }
 
 function mixAudioTracks(tracks: readonly MediaStreamTrack[]): {

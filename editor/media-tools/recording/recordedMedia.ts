@@ -16,8 +16,8 @@ export interface RecordedMedia {
   kind: TakeKind
   filename: string
   hasAudio: boolean
-  /** One sentence about what ended it, when nobody did; else empty. */
-  endedBecause: string
+  /** What ended it, when nobody did, and what it lacks, in sentences for people; else empty. */
+  flaw: string
   settle: SettleTake
 }
 

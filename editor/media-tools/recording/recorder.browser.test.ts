@@ -32,15 +32,21 @@ const both = () => new MediaStream([...picture().getTracks(), ...tone().getTrack
 
 interface Devices {
   camera?: () => Promise<MediaStream>
+  microphone?: () => Promise<MediaStream>
   display?: (options?: DisplayMediaStreamOptions) => Promise<MediaStream>
   shell?: Partial<EditorShell>
 }
 
-function recorderWith({ camera = async () => both(), display = async () => picture(), shell = {} }: Devices) {
+function recorderWith({
+  camera = async () => both(),
+  microphone = async () => tone(),
+  display = async () => picture(),
+  shell = {},
+}: Devices) {
   installEditorShell({ connection: { apiBase: '' }, capabilities: {}, ...shell } as EditorShell)
   const getUserMedia = vi
     .spyOn(navigator.mediaDevices, 'getUserMedia')
-    .mockImplementation(async wanted => (wanted?.video ? camera() : tone()))
+    .mockImplementation(async wanted => (wanted?.video ? camera() : microphone()))
   vi.spyOn(navigator.mediaDevices, 'getDisplayMedia').mockImplementation(display)
   const takes: RecordedMedia[] = []
   const scope = effectScope()
@@ -54,6 +60,23 @@ function recorderWith({ camera = async () => both(), display = async () => pictu
   onTestFinished(() => scope.stop())
   recorder.settings.countdown = false
   return { recorder, takes, getUserMedia, scope }
+}
+
+function pullOut(tracks: MediaStreamTrack[]): void {
+  for (const track of tracks) {
+    track.stop()
+    track.dispatchEvent(new Event('ended'))
+  }
+}
+
+/** Of the picture, in seconds. */
+async function lengthOf(take: RecordedMedia | undefined): Promise<number> {
+  const video = document.createElement('video')
+  video.src = take?.objectUrl ?? ''
+  await new Promise(resolve => (video.onloadeddata = resolve))
+  video.currentTime = 1e6 // a take that was streamed tells its length only at its end
+  await new Promise(resolve => (video.onseeked = resolve))
+  return video.currentTime
 }
 
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
@@ -140,16 +163,81 @@ test('a camera that is pulled out ends the take, and what it saw is kept', async
   await recorder.startWithCountdown()
   expect(recorder.recording).toBe(true)
   await wait(1500)
-  for (const track of camera.getVideoTracks()) {
-    track.stop()
-    track.dispatchEvent(new Event('ended'))
-  }
+  pullOut(camera.getVideoTracks())
   await expect.poll(() => takes.length).toBe(1)
   expect(takes[0]).toMatchObject({ kind: 'video', hasAudio: true, filename: 'camera-recording.mp4' })
   expect(takes[0]?.durationMs).toBeGreaterThan(1000)
   expect([recorder.recording, recorder.ready]).toEqual([false, false])
   expect(recorder.error).toContain('camera was disconnected')
-  expect(takes[0]?.endedBecause).toBe(recorder.error) // the dialog closes over its own message
+  expect(takes[0]?.flaw).toBe(recorder.error) // the dialog closes over its own message
+})
+
+test('a screen whose microphone does not open says so before and after it is recorded', async () => {
+  const failures = [new DOMException('', 'NotAllowedError'), new DOMException('', 'NotFoundError')]
+  const microphone = async () => {
+    const failure = failures.shift()
+    if (failure) throw failure
+    return tone()
+  }
+  const { recorder, takes } = recorderWith({ microphone })
+  recorder.selectMode('screen')
+  await expect.poll(() => recorder.ready).toBe(true)
+  expect(recorder.lacking.voice).toBe('Your voice won’t be heard: the microphone is not allowed.')
+  await recorder.openPreviewStream()
+  expect(recorder.lacking.voice).toContain('no microphone is connected')
+  await recorder.startWithCountdown()
+  await wait(500)
+  recorder.stopRecording()
+  await expect.poll(() => takes.length).toBe(1)
+  expect(takes[0]).toMatchObject({ hasAudio: false, flaw: recorder.lacking.voice })
+  await recorder.openPreviewStream()
+  expect(recorder.lacking.voice).toBe('')
+})
+
+test.each(['camera', 'screen'] as const)(
+  'a microphone that is pulled out leaves the picture of the %s, and is missed',
+  async mode => {
+    const voice = tone()
+    const camera = async () => new MediaStream([...picture().getTracks(), ...voice.getTracks()])
+    const shell = { capabilities: { systemAudio: true } as EditorShell['capabilities'] }
+    const { recorder, takes } = recorderWith({
+      camera,
+      microphone: async () => voice,
+      display: async () => both(), // its sound is mixed with the voice
+      shell,
+    })
+    recorder.selectMode(mode)
+    await expect.poll(() => recorder.ready).toBe(true)
+    await recorder.startWithCountdown()
+    await wait(1200)
+    pullOut(voice.getTracks())
+    expect(recorder.lacking.voice).toContain('Your voice is missing from 00:01 on.')
+    await wait(1500)
+    expect(recorder.recording).toBe(true)
+    recorder.stopRecording()
+    await expect.poll(() => takes.length).toBe(1)
+    expect(takes[0]?.flaw).toBe(recorder.lacking.voice)
+    expect(await lengthOf(takes[0])).toBeGreaterThan(2)
+  },
+)
+
+test('a microphone that is pulled out before the recording has to be replaced', async () => {
+  const camera = both()
+  const { recorder, takes, getUserMedia } = recorderWith({ camera: async () => camera })
+  await recorder.openPreviewStream()
+  pullOut(camera.getAudioTracks())
+  expect([recorder.ready, recorder.error]).toEqual([false, 'The microphone was disconnected.'])
+
+  const voice = tone()
+  getUserMedia.mockResolvedValue(voice)
+  recorder.selectMode('screen')
+  await expect.poll(() => recorder.ready).toBe(true)
+  pullOut(voice.getTracks())
+  await recorder.startWithCountdown() // a screen can do without, and says so
+  expect(recorder.lacking.voice).toContain('Your voice is missing')
+  await wait(500)
+  recorder.stopRecording()
+  await expect.poll(() => takes[0]?.hasAudio).toBe(false)
 })
 
 test('a microphone that was unplugged gives way to the next one', async () => {
@@ -166,6 +254,33 @@ test('a microphone that was unplugged gives way to the next one', async () => {
   await recorder.openPreviewStream()
   expect(getUserMedia.mock.lastCall?.[0]?.audio).toMatchObject({ deviceId: { exact: 'laptop' } })
   expect([recorder.ready, recorder.note]).toEqual([true, '“The headset” is no longer connected.'])
+})
+
+test('changed studio settings hold for the next recording, and for a screen once it is chosen again', async () => {
+  const { recorder, getUserMedia, takes } = recorderWith({})
+  await recorder.openPreviewStream()
+  Object.assign(recorder.settings, { resolution: 720, echoCancellation: false })
+  await recorder.startWithCountdown()
+  expect(getUserMedia).toHaveBeenCalledTimes(2)
+  expect(getUserMedia.mock.lastCall?.[0]).toMatchObject({
+    video: { height: { ideal: 720 } },
+    audio: { echoCancellation: false },
+  })
+  await wait(500)
+  recorder.stopRecording()
+  await expect.poll(() => takes.length).toBe(1)
+  await recorder.startWithCountdown()
+  expect(getUserMedia).toHaveBeenCalledTimes(2) // nothing has changed since
+  recorder.stopRecording()
+
+  recorder.selectMode('screen')
+  await expect.poll(() => recorder.ready).toBe(true)
+  expect(recorder.keepsQuality).toBe(false)
+  const chosen = recorder.capture
+  recorder.settings.frameRate = 60
+  expect(recorder.keepsQuality).toBe(true)
+  await recorder.startWithCountdown()
+  expect(recorder.capture).toBe(chosen)
 })
 
 test('a countdown ends with the capture it was for', async () => {

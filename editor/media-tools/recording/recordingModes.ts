@@ -41,6 +41,18 @@ export interface RecorderSettings {
 export const usesMicrophone = ({ mode, withMicrophone }: RecorderSettings): boolean =>
   mode === 'screen' ? withMicrophone : mode !== 'device'
 
+/** What an open capture can't take on any more: whoever changes it has to open another one. */
+export function qualityOf(settings: RecorderSettings): string {
+  const { mode, resolution, frameRate, sampleRate, channels } = settings
+  const { echoCancellation, noiseSuppression, autoGain } = settings
+  return JSON.stringify([
+    mode === 'camera' && resolution,
+    RECORDING_MODES[mode].kind === 'video' && frameRate,
+    [sampleRate, channels],
+    usesMicrophone(settings) && [echoCancellation, noiseSuppression, autoGain],
+  ])
+}
+
 export const firstSettings = (): RecorderSettings => ({
   mode: 'camera',
   cameraId: '',

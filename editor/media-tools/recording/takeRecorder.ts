@@ -37,6 +37,10 @@ interface TakeRequest {
   fileStem: string
   /** The workspace that the take belongs to. */
   orgId: string
+  /** The voice block that it is spoken for. */
+  voiceClipId?: string
+  /** In place of the first type that the browser can record. */
+  type?: string
 }
 
 export interface RunningTake {
@@ -49,8 +53,11 @@ export interface RunningTake {
   stop(): void
 }
 
-export function recordTake(stream: MediaStream, { kind, fileStem, orgId }: TakeRequest): RunningTake {
-  const recorder = recorderFor(stream, pickRecorderMimeType(kind))
+export function recordTake(
+  stream: MediaStream,
+  { kind, fileStem, orgId, voiceClipId, type = pickRecorderMimeType(kind) }: TakeRequest,
+): RunningTake {
+  const recorder = recorderFor(stream, type)
   const hasAudio = stream.getAudioTracks().length > 0
   const mimeType = recorder.mimeType || `${kind}/webm`
   const filename = `${fileStem}-recording.${extensionOf(mimeType, kind)}`
@@ -60,13 +67,14 @@ export function recordTake(stream: MediaStream, { kind, fileStem, orgId }: TakeR
 
   const project = useEditorSession().vaultKey()
   let settle: SettleTake = () => {}
-  let endedBecause = ''
+  let flaw = ''
   const writer = createTakeWriter(
     { filename, mimeType, kind },
     {
-      onBegun: takeId => (settle = rememberTake({ takeId, orgId, project, mimeType, kind, hasAudio })),
+      onBegun: takeId =>
+        (settle = rememberTake({ takeId, orgId, project, mimeType, kind, hasAudio, voiceClipId })),
       onFull: () => {
-        endedBecause = 'The disk is full.'
+        flaw = 'The disk is full.'
         stop()
       },
     },
@@ -96,7 +104,7 @@ export function recordTake(stream: MediaStream, { kind, fileStem, orgId }: TakeR
       durationMs: Math.max(SHORTEST_MS, ('kept' in bytes && bytes.kept.durationMs) || Math.round(lengthMs)),
       filename,
       hasAudio,
-      endedBecause,
+      flaw,
       settle,
     }
   })

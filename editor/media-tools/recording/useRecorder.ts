@@ -1,10 +1,11 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue'
 import { pause } from '../../services/pause'
-import { failureSentence, reasonOf } from './captureFailure'
+import { failureSentence, noVoiceSentence, reasonOf } from './captureFailure'
 import { canPickSources, NoDeviceAudio, offersDeviceAudio, openCapture, type Capture } from './captureStreams'
 import { startLevelMeter, type LevelMeter } from './levelMeter'
 import type { RecordedMedia } from './recordedMedia'
-import { firstSettings, RECORDING_MODES, type RecordingMode } from './recordingModes'
+import { recordingClock } from './recordingClock'
+import { firstSettings, qualityOf, RECORDING_MODES, type RecordingMode } from './recordingModes'
 import { recordTake, type RunningTake } from './takeRecorder'
 import { useDeviceLists } from './useDeviceLists'
 import { useSourceList } from './useSourceList'
@@ -13,6 +14,8 @@ const CLOCK_MS = 100
 const COUNT_MS = 1000
 const COUNT_FROM = 3
 const DIALOG_LEAVES_MS = 350
+/** When sharing ends, its sound can end this much before its picture. */
+const SHARING_ENDS_MS = 300
 
 export type Recorder = ReturnType<typeof useRecorder>
 
@@ -29,12 +32,21 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
   const choosing = ref(false)
   const error = ref('')
   const note = ref('')
+  /** Why a sound that is wanted is not recorded; else empty. */
+  const lacking = reactive({ voice: '', deviceAudio: '' })
   const elapsedMs = ref(0)
   const countdown = ref(0)
   const minimised = ref(false)
   const recording = computed(() => take.value !== null)
   /** The last take is still being written. */
   const saving = ref(false)
+
+  const openedQuality = ref('')
+  const isOutdated = computed(() => capture.value !== null && openedQuality.value !== qualityOf(settings))
+  /** The browser would ask the person once more what to share. */
+  const asksAgain = () => !canPick && (settings.mode === 'screen' || settings.mode === 'device')
+  /** Changed settings have to wait for the next capture. */
+  const keepsQuality = computed(() => isOutdated.value && asksAgain())
 
   const { cameras, microphones, refreshDeviceLists } = useDeviceLists(settings)
   const { sources, listing, listRecordableSources } = useSourceList(sentence => (error.value = sentence))
@@ -57,7 +69,7 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
   async function openPreviewStream(): Promise<void> {
     if (recording.value) return
     releaseCapture()
-    error.value = note.value = ''
+    error.value = note.value = lacking.voice = lacking.deviceAudio = ''
     if (!navigator.mediaDevices) {
       error.value = 'Recording is not supported in this browser.'
       return
@@ -70,11 +82,13 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
     const gone = await refreshDeviceLists()
     if (own !== request) return
     note.value = gone.map(name => `“${name}” is no longer connected.`).join(' ')
+    openedQuality.value = qualityOf(settings)
     try {
       const opened = await openCapture({ ...settings })
       if (own !== request) return opened.release()
       capture.value = opened
       note.value = `${note.value} ${opened.note}`.trim()
+      if ('microphoneFailure' in opened) lacking.voice = noVoiceSentence(opened.microphoneFailure)
       watchForEnd(opened, own)
       await refreshDeviceLists()
       if (own !== request) return
@@ -96,25 +110,35 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
   }
 
   /** Devices are unplugged and sharing is stopped from outside. What was recorded until then is a take. */
-  function watchForEnd({ stream }: Capture, own: number): void {
+  function watchForEnd({ stream, microphone, deviceAudio }: Capture, own: number): void {
     const [picture] = stream.getVideoTracks()
     const [sound] = stream.getAudioTracks()
-    const sentence =
-      settings.mode === 'screen' && picture?.getSettings().displaySurface === 'window'
-        ? 'The window was closed or minimised.'
-        : END_SENTENCES[settings.mode]
-    const needed = RECORDING_MODES[settings.mode].kind === 'video' ? picture : sound
-    needed?.addEventListener('ended', () => {
-      if (own !== request) return
-      lost = sentence
-      stopRecording()
-      releaseCapture()
-      error.value = sentence
-    })
+    const { mode } = settings
+    const needed = RECORDING_MODES[mode].kind === 'video' ? picture : sound
+    const isWindow = mode === 'screen' && picture?.getSettings().displaySurface === 'window'
+    const whenOver = (track: MediaStreamTrack | null | undefined, tell: () => void) =>
+      track?.addEventListener('ended', () => own === request && tell())
+
+    whenOver(needed, () => endCapture(isWindow ? 'The window was closed or minimised.' : END_SENTENCES[mode]))
     if (needed === sound) return
-    sound?.addEventListener('ended', () => {
-      if (own === request) note.value = 'The microphone was disconnected. The picture goes on without it.'
+    const since = () => (recording.value ? `from ${recordingClock(elapsedMs.value)} on` : 'in the recording')
+    whenOver(microphone, () => {
+      if (mode === 'camera' && !recording.value) return endCapture(UNPLUGGED) // trying again takes another one
+      lacking.voice = `${UNPLUGGED} Your voice is missing ${since()}.`
+      if (microphone && !recording.value) stream.removeTrack(microphone) // the next take would count on it
     })
+    whenOver(deviceAudio, async () => {
+      const missing = `It is missing ${since()}.`
+      await pause(SHARING_ENDS_MS)
+      if (own === request) lacking.deviceAudio = `${END_SENTENCES.device} ${missing}`
+    })
+  }
+
+  function endCapture(sentence: string): void {
+    lost = sentence
+    stopRecording()
+    releaseCapture()
+    error.value = sentence
   }
 
   function selectMode(mode: RecordingMode): void {
@@ -141,6 +165,8 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
 
   async function startWithCountdown(): Promise<void> {
     if (!ready.value || countdown.value > 0) return
+    if (isOutdated.value && !asksAgain()) await openPreviewStream()
+    if (!ready.value) return
     const own = request
     if (settings.countdown) {
       for (let count = COUNT_FROM; count > 0; count--) {
@@ -192,11 +218,14 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
 
   /** However the take ended. */
   async function finishRecording(running: RunningTake): Promise<void> {
-    void running.ended.then(() => take.value === running && stopRecording())
+    await running.ended
+    if (take.value === running) stopRecording()
+    const { voice, deviceAudio } = lacking
     try {
       const recorded = await running.finished
       if (isGone) recorded.settle('unknown')
-      else onTake({ ...recorded, endedBecause: lost || recorded.endedBecause })
+      else
+        onTake({ ...recorded, flaw: [lost || recorded.flaw, voice, deviceAudio].filter(Boolean).join(' ') })
     } catch (failure) {
       error.value = reasonOf(failure)
     } finally {
@@ -232,9 +261,11 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
     microphones,
     error,
     note,
+    lacking,
     elapsedMs,
     countdown,
     minimised,
+    keepsQuality,
     openPreviewStream,
     selectMode,
     pickSource,
@@ -245,9 +276,11 @@ export function useRecorder(orgId: () => string, onTake: (take: RecordedMedia) =
   })
 }
 
+const UNPLUGGED = 'The microphone was disconnected.'
+
 const END_SENTENCES: Record<RecordingMode, string> = {
   camera: 'The camera was disconnected.',
   screen: 'The screen is no longer shared.',
-  audio: 'The microphone was disconnected.',
+  audio: UNPLUGGED,
   device: 'The device’s audio is no longer shared.',
 }

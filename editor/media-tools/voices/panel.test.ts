@@ -4,20 +4,27 @@ import { nextTick, reactive } from 'vue'
 import { createVuetify } from 'vuetify'
 import { createCompositionStore } from '../../model/store'
 import type { ApiResponse } from '../../services/apiResponse'
-import { installEditorShell } from '../../services/editorShell'
-import { FilesApi } from '../../services/filesApi'
+import { type EditorShell, installEditorShell } from '../../services/editorShell'
+import { FilesApi, type OrgFile } from '../../services/filesApi'
+import { uploadStashed } from '../../services/project/journal/uploadStashed'
+import { sendKeptFile } from '../../services/project/uploads/sendKeptFile'
+import { useEditorSession } from '../../services/project/useEditorSession'
+import { sharedStorage } from '../../services/testing/editorPage'
 import { VideoEditorApi } from '../../services/videoEditorApi'
 import EditorVoiceoverPanel from './EditorVoiceoverPanel.vue'
 
 const answered = <T>(data: T): ApiResponse<T> => ({ data, status: 200, error: null })
 const refused = (status: number, error: string): ApiResponse<never> => ({ data: null, status, error })
 
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
 
 /** The panel of a new voice block, with a cloud that has one voice. */
-async function openPanel() {
+async function openPanel(shell: Partial<EditorShell> = {}) {
   vi.stubGlobal('visualViewport', new EventTarget())
-  installEditorShell({ platform: 'desktop', connection: { apiBase: '' }, capabilities: {} })
+  installEditorShell({ platform: 'desktop', connection: { apiBase: '' }, capabilities: {}, ...shell })
   const voice = { id: 'x:ann', name: 'Ann', provider: 'x' }
   vi.spyOn(VideoEditorApi, 'listVoices').mockResolvedValue(answered({ voices: [voice] }))
   vi.spyOn(VideoEditorApi, 'finishedWork').mockResolvedValue(refused(404, 'Nothing'))
@@ -72,6 +79,11 @@ test('a script comes back as lines to edit; an empty one leaves everything as it
   expect(find('evo-error').text()).toMatch(/^The script came back empty/)
   expect(voice()).toMatchObject({ source: 'prompt', script: [] })
 
+  write.mockResolvedValue(refused(400, 'That is too long: 10000 characters at most.'))
+  await find('evo-write').trigger('click')
+  await settled()
+  expect(find('evo-error').text()).toMatch(/^The script came back empty.+ That is too long: 10000 char/)
+
   const characterId = voice()?.cast[0]?.id ?? ''
   write.mockResolvedValue(answered({ lines: [{ characterId, text: 'We walk.', startMs: 0 }] }))
   await find('evo-write').trigger('click')
@@ -82,8 +94,11 @@ test('a script comes back as lines to edit; an empty one leaves everything as it
 })
 
 test.each([
-  { answer: refused(422, 'This computer has no voice called “Tobin”.'), shown: 'This computer has no voice' },
-  { answer: refused(503, 'Busy'), shown: 'The voiceover came back empty' },
+  {
+    answer: refused(422, 'This computer has no voice called “Tobin”.'),
+    shown: 'The voiceover came back empty. This computer has no voice called “Tobin”.',
+  },
+  { answer: refused(503, 'Request failed (503)'), shown: 'The voiceover came back empty' },
 ])('a voiceover that fails says: $shown', async ({ answer, shown }) => {
   const { find, voice } = await openPanel()
   vi.spyOn(VideoEditorApi, 'generateVoiceover').mockResolvedValue(answer)
@@ -92,54 +107,109 @@ test.each([
   await find('evo-line').setValue('Hello')
   await find('evo-generate').trigger('click')
   await settled()
-  expect(find('evo-error').text()).toContain(shown)
-  expect(voice()?.status).toBe('error')
-  expect(voice()?.error).toContain(shown)
+  expect(find('evo-error').text()).toBe(shown)
+  expect(voice()).toMatchObject({ status: 'error', error: shown })
 })
 
-test('while a take is being kept nothing older is spoken; a panel that closes keeps what was said', async () => {
-  class Recorder {
-    mimeType = 'audio/mp4'
-    ondataavailable = (_: { data: Blob }) => {}
-    onstop = () => {}
-    start() {}
+/** A microphone, a recorder that gives a word when it stops, and a disk for what it records. */
+function recordingDevice() {
+  class Recorder extends EventTarget {
+    state = 'inactive'
+    mimeType = 'audio/webm'
+    start() {
+      this.state = 'recording'
+    }
     stop() {
-      this.ondataavailable({ data: new Blob(['sound']) })
-      this.onstop()
+      this.state = 'inactive'
+      this.dispatchEvent(Object.assign(new Event('dataavailable'), { data: new Blob(['sound']) }))
+      this.dispatchEvent(new Event('stop'))
     }
   }
   const stopTrack = vi.fn()
+  const track = { stop: stopTrack }
+  const stream = { getTracks: () => [track], getAudioTracks: () => [track], getVideoTracks: () => [] }
   vi.stubGlobal('MediaRecorder', Recorder)
-  const getUserMedia = async () => ({ getTracks: () => [{ stop: stopTrack }] })
-  Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia }, configurable: true })
-  const { find, voice, panel } = await openPanel()
-  let keep: (id: string) => void = () => {}
+  const mediaDevices = { getUserMedia: async () => stream }
+  Object.defineProperty(navigator, 'mediaDevices', { value: mediaDevices, configurable: true })
+  vi.stubGlobal('fetch', async () => new Response('sound')) // of the disk
+  let takes = 0
+  const disk: Partial<EditorShell> = {
+    storage: sharedStorage(),
+    beginTake: async () => ({ ok: true, takeId: `take-${++takes}` }),
+    addToTake: async () => true,
+    finishTake: async id => ({
+      file: { id, name: 'voice.webm', mimeType: 'audio/webm', sizeBytes: 5, url: `tovu-local://${id}` },
+      relPath: `${id}/voice.webm`,
+      durationMs: 1000,
+      kind: 'audio',
+    }),
+  }
+  return { disk, stopTrack }
+}
+
+test('a take is its block’s at once, and can be spoken when the cloud has it', async () => {
+  const { disk, stopTrack } = recordingDevice()
+  const { find, voice, panel } = await openPanel(disk)
+  const answers: ((answer: ApiResponse<{ file: OrgFile }>) => void)[] = []
   const upload = vi
     .spyOn(FilesApi, 'upload')
-    .mockImplementation(
-      () => new Promise(resolve => (keep = id => resolve(answered({ file: { id } }) as never))),
-    )
-  await panel.get('[aria-label="Record"]').trigger('click')
-  const record = async () => {
-    await find('evo-record').trigger('click')
-    await settled()
+    .mockImplementation(() => new Promise(resolve => answers.push(resolve)))
+  vi.spyOn(FilesApi, 'list').mockResolvedValue(answered({ files: [] }) as never)
+  const answer = async (outcome: ApiResponse<unknown>) => {
+    await expect.poll(() => answers).toHaveLength(1)
+    answers.shift()?.(outcome as ApiResponse<{ file: OrgFile }>)
   }
+  await panel.get('[aria-label="Record"]').trigger('click')
   const isReady = () => find('evo-generate').attributes('disabled') === undefined
 
-  await record()
+  await find('evo-record').trigger('click')
+  await settled()
   expect(find('evo-record').text()).toContain('Stop (0s)')
-  await record()
+  await find('evo-record').trigger('click')
+  await expect.poll(() => voice()?.recordingOrgFileId).toBe('local:take-1')
   expect(stopTrack).toHaveBeenCalledOnce()
+  await answer(refused(503, 'Busy'))
+  await expect.poll(() => panel.find('[data-testid=evo-waiting]').exists()).toBe(true)
   expect(isReady()).toBe(false)
-  keep('take-1')
-  await settled()
-  expect(isReady()).toBe(true)
   const file = upload.mock.lastCall?.[1] as File
-  expect([file.name.replace(/\d+/, 'N'), file.type]).toEqual(['voiceover-take-N.webm', 'audio/mp4'])
+  expect([file.name.replace(/\d+/, 'N'), file.type]).toEqual(['voiceover-take-N.webm', 'audio/webm'])
 
-  await record()
-  panel.unmount()
-  keep('take-2')
+  // As the open editor does every few seconds
+  void uploadStashed('take-1', stashed => sendKeptFile('org', stashed))
+  const quota = { code: 'STORAGE_QUOTA_EXCEEDED', message: 'Your cloud storage is full.' } as const
+  await answer({ ...refused(413, quota.message), refusal: quota })
+  await expect.poll(() => panel.find('[data-testid=evo-unsent]').exists()).toBe(true)
+  expect(find('evo-unsent').text()).toContain(quota.message)
+  await find('evo-send-again').trigger('click')
+  await answer(answered({ file: { id: 'in-the-cloud' } }))
+  await expect.poll(isReady).toBe(true)
+  expect(voice()?.recordingOrgFileId).toBe('in-the-cloud')
+
+  await find('evo-record').trigger('click')
   await settled()
-  expect(voice()?.recordingOrgFileId).toBe('take-2')
+  panel.unmount()
+  await expect.poll(() => voice()?.recordingOrgFileId).toBe('local:take-2')
+  await answer(answered({ file: { id: 'the-second' } }))
+  await expect.poll(() => voice()?.recordingOrgFileId).toBe('the-second')
+})
+
+test('where no disk keeps it, a take waits in the page until it can be sent', async () => {
+  const { disk } = recordingDevice()
+  const { find, voice, panel } = await openPanel({ storage: disk.storage })
+  const answers = [refused(503, 'Busy'), answered({ file: { id: 'in-the-cloud' } as OrgFile })]
+  vi.spyOn(FilesApi, 'list').mockResolvedValue(answered({ files: [] }) as never)
+  vi.spyOn(FilesApi, 'uploadWithProgress').mockImplementation(() => ({
+    promise: Promise.resolve(answers.shift() ?? refused(503, 'Busy')),
+    abort: () => {},
+  }))
+  await panel.get('[aria-label="Record"]').trigger('click')
+  await find('evo-record').trigger('click')
+  await settled()
+  await find('evo-record').trigger('click')
+  const session = useEditorSession()
+  await expect.poll(() => session.uploadsFailed.value).toHaveLength(1)
+  expect(voice()?.recordingOrgFileId).toMatch(/^pending-/)
+  panel.unmount()
+  session.retryMediaUpload() // what the editor offers for any media
+  await expect.poll(() => voice()?.recordingOrgFileId).toBe('in-the-cloud')
 })

@@ -1,76 +1,82 @@
 import { computed, onScopeDispose, ref } from 'vue'
-import { FilesApi } from '../../services/filesApi'
+import { playableUrl } from '../../services/mediaAddress'
+import { messageOf } from '../../services/messageOf'
+import { recordTake, type RunningTake } from '../recording/takeRecorder'
+import { keepVoiceTake, type SpokenFor } from './voiceTakes'
 
-/** Records the microphone, and keeps what was recorded among the workspace's files. */
-export function useTake(
-  orgId: () => string,
-  onKept: (fileId: string) => void,
-  onError: (text: string) => void,
-) {
+/** The name that takes have in the cloud ends so. */
+const VOICE = { kind: 'audio', fileStem: 'voiceover', type: 'audio/webm' } as const
+
+/** Records the microphone for a voice block. What was said is kept, whatever closes meanwhile. */
+export function useTake(block: () => SpokenFor, onError: (text: string) => void) {
   const isRecording = ref(false)
+  /** The last take is still being written. */
   const isSaving = ref(false)
   const seconds = ref(0)
   /** Plays the last take; empty before the first. */
   const takeUrl = ref('')
-  let recorder: MediaRecorder | null = null
-  let counter: ReturnType<typeof setInterval> | undefined
+  let running: RunningTake | null = null
+  let isStarting = false
   let isGone = false
 
   async function toggleRecording(): Promise<void> {
-    if (recorder) return recorder.stop()
+    if (running) return running.stop()
+    if (isStarting) return
+    isStarting = true
     onError('')
     try {
       const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
       if (isGone) return stopTracks(stream)
-      record(stream)
+      const { clipId: voiceClipId, orgId } = block()
+      try {
+        void record(stream, recordTake(stream, { ...VOICE, voiceClipId, orgId }))
+      } catch (failure) {
+        stopTracks(stream)
+        throw failure
+      }
     } catch {
       onError("Couldn't reach your microphone — check it's enabled for this site.")
+    } finally {
+      isStarting = false
     }
   }
 
-  function record(stream: MediaStream): void {
-    const chunks: Blob[] = []
-    const running = new MediaRecorder(stream)
-    running.ondataavailable = ({ data }) => chunks.push(data)
-    running.onstop = () => {
-      stopTracks(stream)
-      clearInterval(counter)
-      recorder = null
-      isRecording.value = false
-      const blob = new Blob(chunks, { type: running.mimeType || 'audio/webm' })
-      if (!isGone) show(blob)
-      void saveRecording(blob)
-    }
-    running.start()
-    recorder = running
+  async function record(stream: MediaStream, take: RunningTake): Promise<void> {
+    const own = block()
+    running = take
     isRecording.value = true
     seconds.value = 0
-    counter = setInterval(() => seconds.value++, 1000)
-  }
-
-  function show(blob: Blob): void {
-    if (takeUrl.value) URL.revokeObjectURL(takeUrl.value)
-    takeUrl.value = URL.createObjectURL(blob)
-  }
-
-  async function saveRecording(blob: Blob): Promise<void> {
-    const file = new File([blob], `voiceover-take-${Date.now()}.webm`, { type: blob.type })
+    const counter = setInterval(() => seconds.value++, 1000)
+    for (const track of stream.getTracks()) {
+      track.onended = () => onError('The microphone was disconnected. What you said until then is kept.')
+    }
+    await take.ended
+    clearInterval(counter)
+    stopTracks(stream)
+    running = null
+    isRecording.value = false
     isSaving.value = true
     try {
-      const { data } = await FilesApi.upload(orgId(), file, { scope: 'org', category: 'voice' })
-      if (!data?.file?.id) throw new Error('The take was not kept.')
-      onKept(data.file.id)
-    } catch {
-      onError("Couldn't save that recording — try again.")
+      const recorded = await take.finished
+      if (!isGone) show(recorded.objectUrl)
+      if (recorded.flaw) onError(recorded.flaw)
+      await keepVoiceTake(own, recorded)
+    } catch (failure) {
+      onError(messageOf(failure))
     } finally {
       isSaving.value = false
     }
   }
 
+  function show(url: string): void {
+    URL.revokeObjectURL(takeUrl.value)
+    takeUrl.value = playableUrl(url)
+  }
+
   onScopeDispose(() => {
     isGone = true
-    recorder?.stop() // what was said so far is kept
-    if (takeUrl.value) URL.revokeObjectURL(takeUrl.value)
+    running?.stop() // what was said so far is kept
+    URL.revokeObjectURL(takeUrl.value)
   })
 
   return {

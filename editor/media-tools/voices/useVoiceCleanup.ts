@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import type { EditorClip, VoiceCleanup } from '../../model/types'
+import { withReason } from '../../services/cloudRefusal'
 import { askForCleanVoice } from './askForCleanVoice'
 
 /** Has recorded voices cleaned, one at a time. The cleaned sound finds its clip by itself. */
@@ -15,8 +16,8 @@ export function useVoiceCleanup(orgIdNow: () => string) {
     error.value = ''
     try {
       await askForCleanVoice(orgId, clip, strength.value)
-    } catch {
-      error.value = 'Couldn’t enhance this audio — try again.'
+    } catch (failure) {
+      error.value = withReason('Couldn’t enhance this audio — try again.', failure)
     } finally {
       runningClipId.value = null
     }

@@ -2,8 +2,9 @@ import { makeId } from '../../model/media'
 import { copyOf } from '../../model/store/copies'
 import type { CompositionStore } from '../../model/store'
 import type { EditorClip, VoiceBlock, VoiceScriptLine } from '../../model/types'
-import type { ApiResponse } from '../../services/apiResponse'
+import { refusalFrom, withReason } from '../../services/cloudRefusal'
 import { messageOf } from '../../services/messageOf'
+import { madeIn } from '../../services/orderOnce'
 import { askForResult, type MadeFile } from '../../services/project/awaitedResults'
 import { VideoEditorApi } from '../../services/videoEditorApi'
 
@@ -16,7 +17,7 @@ export async function writtenScript(
   source: 'prompt' | 'video',
   video: EditorClip | null,
 ): Promise<VoiceScriptLine[]> {
-  const { data } = await VideoEditorApi.voiceoverScript(orgId, {
+  const answer = await VideoEditorApi.voiceoverScript(orgId, {
     source,
     prompt: voice?.prompt ?? '',
     instruction: voice?.instruction ?? '',
@@ -24,7 +25,9 @@ export async function writtenScript(
     cast: voice?.cast ?? [],
     targetMs: durationMs,
   })
-  return (data?.lines ?? []).map(({ characterId, text, mode, startMs }) => ({
+  const refusal = refusalFrom(answer)
+  if (refusal) throw refusal
+  return (answer.data?.lines ?? []).map(({ characterId, text, mode, startMs }) => ({
     id: makeId('line'),
     characterId,
     text,
@@ -42,8 +45,8 @@ interface Asked {
 }
 
 /**
- * Has a voice block spoken. The sound finds the block by itself, so nobody has to wait here. Rejects with a text
- * for people, which the block keeps too.
+ * Has a voice block spoken. The sound finds the block by itself, so nobody has to wait here. Rejects with the reason;
+ * the block keeps a text for people.
  */
 export async function requestVoiceover({
   comp,
@@ -65,9 +68,10 @@ export async function requestVoiceover({
       EMPTY_VOICEOVER,
     )
   } catch (failure) {
-    const error = messageOf(failure, "Couldn't generate that voiceover.")
+    const otherwise = messageOf(failure, "Couldn't generate that voiceover.")
+    const error = withReason(EMPTY_VOICEOVER, failure, otherwise)
     comp.setVoiceState(clipId, { status: 'error', error })
-    throw new Error(error, { cause: failure })
+    throw failure instanceof Error ? failure : new Error(error, { cause: failure })
   }
 }
 
@@ -81,29 +85,24 @@ interface SpokenBlock {
 async function speakScript(orgId: string, { voice, targetMs, label }: SpokenBlock, requestId: string) {
   const { cast, script, fit } = voice
   const body = { cast, script, targetMs, fit, label, requestId }
-  return fileIn(await VideoEditorApi.generateVoiceover(orgId, body))
+  return madeIn(await VideoEditorApi.generateVoiceover(orgId, body), EMPTY_VOICEOVER)
 }
 
 async function speakTake(orgId: string, { voice, targetMs }: SpokenBlock, requestId: string) {
-  const { data } = await VideoEditorApi.restyleVoiceover(orgId, {
+  const answer = await VideoEditorApi.restyleVoiceover(orgId, {
     orgFileId: voice.recordingOrgFileId,
     cleanup: voice.cleanup ?? 'natural',
     character: voice.cast[0],
     targetMs,
     requestId,
   })
-  return data?.result
+  return madeIn(answer, EMPTY_VOICEOVER)?.result
 }
 
 async function cleanTake(orgId: string, { voice, label }: SpokenBlock, requestId: string) {
   const orgFileId = voice.recordingOrgFileId ?? ''
-  return fileIn(
+  return madeIn(
     await VideoEditorApi.voiceCleanup(orgId, { orgFileId, strength: 'standard', label, requestId }),
+    EMPTY_VOICEOVER,
   )
-}
-
-/** What was made. A cloud that can't do it as asked says why in words that help. */
-function fileIn<Answer extends MadeFile>({ data, status, error }: ApiResponse<Answer>): Answer | null {
-  if (error && (status === 422 || status === 501)) throw new Error(error)
-  return data
 }

@@ -28,9 +28,11 @@ export function mediaFacts(state: StoreState) {
       if (!oldId || !newId || oldId === newId) return
       changeEverywhere(
         state,
-        clip => clip.orgFileId === oldId || usesInCleanup(clip, oldId),
+        clip =>
+          clip.orgFileId === oldId || usesInCleanup(clip, oldId) || clip.voice?.recordingOrgFileId === oldId,
         clip => {
           if (clip.orgFileId === oldId) clip.orgFileId = newId
+          if (clip.voice?.recordingOrgFileId === oldId) clip.voice.recordingOrgFileId = newId
           if (clip.voiceCleanup?.originalOrgFileId === oldId) clip.voiceCleanup.originalOrgFileId = newId
           if (clip.voiceCleanup?.cleanedOrgFileId === oldId) clip.voiceCleanup.cleanedOrgFileId = newId
         },

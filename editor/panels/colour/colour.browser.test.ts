@@ -74,7 +74,7 @@ test('a look in words is kept for its clip; a refusal changes nothing', async ()
   await openColours(picture('gray'))
   await userEvent.click(page.getByTestId('look-describe'))
   await userEvent.type(page.getByTestId('look-description'), 'warm film{Enter}')
-  await expect.element(page.getByText('Couldn’t build that look — try different words.')).toBeVisible()
+  await expect.element(page.getByText('Couldn’t build that look — try different words. Busy')).toBeVisible()
   expect(awaitedResults().value).toEqual([])
 
   const look = {

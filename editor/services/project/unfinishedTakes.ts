@@ -14,6 +14,8 @@ interface UnfinishedTake {
   mimeType: string
   kind: TakeKind
   hasAudio: boolean
+  /** The voice block that it is spoken for. */
+  voiceClipId?: string
   /** What it is among the project's media. */
   media?: MediaItem
 }
@@ -36,7 +38,10 @@ export function rememberTake(take: UnfinishedTake): SettleTake {
   void withLockOrSkip(lockOf(take.takeId), () => settled)
   return became => {
     if (became === 'unwanted') forget(take.takeId)
-    else if (became !== 'unknown') change(take.takeId, { media: became })
+    else if (became !== 'unknown') {
+      change(take.takeId, { media: became })
+      forgetEarlierTakes(take)
+    }
     letGo()
   }
 }
@@ -50,6 +55,15 @@ export const asItCame = (mimeType: string, { kind }: KeptTake) => ({
 function forget(takeId: string): void {
   const takes = stored.read()
   if (isUnfinishedTake(takeId)) stored.write(takes.filter(take => take.takeId !== takeId))
+}
+
+/** A voice block has only the last take that was spoken for it. */
+function forgetEarlierTakes({ takeId, voiceClipId }: UnfinishedTake): void {
+  const takes = stored.read()
+  const project = takes.find(take => take.takeId === takeId)?.project
+  const isEarlier = (take: UnfinishedTake) =>
+    take.takeId !== takeId && take.voiceClipId === voiceClipId && take.project === project
+  if (voiceClipId && takes.some(isEarlier)) stored.write(takes.filter(take => !isEarlier(take)))
 }
 
 function change(takeId: string, fields: Partial<UnfinishedTake>): void {
@@ -73,6 +87,11 @@ export function forgetTakesNamedIn(project: string, saved: () => string): void {
   }
 }
 
+export interface RecoveredTake {
+  media: MediaItem
+  voiceClipId?: string
+}
+
 /**
  * Brings back the project's recordings that were cut off: the page or the application died, it was closed over a
  * recording, or the copy that had them gave way to another.
@@ -82,25 +101,29 @@ export async function recoverTakes(
   orgId: string,
   /** Makes media of a take. */
   adopt: (take: UnfinishedTake & { kept: KeptTake }) => Promise<MediaItem>,
-): Promise<MediaItem[]> {
+): Promise<RecoveredTake[]> {
   const finish = currentEditorShell()?.finishTake
   if (!finish) return []
   // An editor that gave way to another copy of the project may still be at it; what it brings back is wanted here too.
   return withLock(`tovu-recovery:${project}`, async () => {
-    const recovered: MediaItem[] = []
+    const recovered: RecoveredTake[] = []
     const isOfProject = (take: UnfinishedTake) =>
       take.project ? take.project === project : take.orgId === orgId
-    for (const take of stored.read().filter(isOfProject)) {
-      await withLockOrSkip(lockOf(take.takeId), async () => {
+    for (const { takeId, voiceClipId } of stored.read().filter(isOfProject)) {
+      // A voice ends with the panel that it was recorded in: it is there in a moment.
+      const whenFree = voiceClipId ? withLock : withLockOrSkip
+      await whenFree(lockOf(takeId), async () => {
+        const take = stored.read().find(known => known.takeId === takeId)
+        if (!take) return
         if (take.media) {
-          const orgFileId = journalRealId(take.takeId) ?? take.media.orgFileId
-          return recovered.push({ ...take.media, orgFileId })
+          const orgFileId = journalRealId(takeId) ?? take.media.orgFileId
+          return recovered.push({ media: { ...take.media, orgFileId }, voiceClipId })
         }
-        const kept = await finish(take.takeId, take.kind)
-        if (!kept) return forget(take.takeId)
+        const kept = await finish(takeId, take.kind)
+        if (!kept) return forget(takeId)
         const media = await adopt({ ...take, ...asItCame(take.mimeType, kept), kept })
-        change(take.takeId, { project, media })
-        recovered.push(media)
+        change(takeId, { project, media })
+        recovered.push({ media, voiceClipId })
       })
     }
     return recovered

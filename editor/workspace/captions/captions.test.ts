@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { captionLookByKey } from '../../model/text/captionLooks'
+import { exportedCaptions } from '../../media-tools/captions/exportedCaptions'
+import { CloudRefusal } from '../../services/cloudRefusal'
 import type { EditorProps } from '../editorContract'
 import { editorWith, video } from '../testing/openEditor'
 import { useCaptions } from './useCaptions'
@@ -62,11 +64,48 @@ test('a run that fails says so in the dialog, and a part is asked for by its tim
   generateCaptions.mockResolvedValueOnce(null)
   await generate()
   expect(captions.error.value).toBe('Couldn’t generate captions — try again.')
+  generateCaptions.mockRejectedValueOnce(new CloudRefusal('No minutes are left.'))
+  await generate()
+  expect(captions.error.value).toBe('Couldn’t generate captions — try again. No minutes are left.')
   generateCaptions.mockResolvedValueOnce({ segments: [], words: [], reason: 'pocketsphinx is missing.' })
   await generate()
   expect(captions.error.value).toBe('pocketsphinx is missing.')
   expect(comp.captionState.hasCaptions).toBe(false)
   expect(generateCaptions.mock.lastCall?.[0]).toMatchObject({ rangeStartMs: 0, rangeEndMs: 5000 })
+})
+
+test('a translation that is refused says why, and the spoken lines stay', async () => {
+  const translateCaptions = () => Promise.reject(new CloudRefusal('No minutes are left.'))
+  const { comp, captions, toasts } = talkingProject({ translateCaptions })
+  await captions.generateCaptionTracks({ scope: 'all', languages: ['en', 'es'], look })
+  expect(toasts.at(-1)).toBe(
+    '2 captions written, but none in Spanish: translating failed. No minutes are left.',
+  )
+  expect(comp.captionState.languages).toEqual(['en'])
+  const exporting = exportedCaptions(segments, ['srt'], ['es'], translateCaptions)
+  await expect(exporting).rejects.toThrow('Translation failed — try again. No minutes are left.')
+})
+
+test('captions for a part say how many lines elsewhere go, and undo brings those back', async () => {
+  const { comp, captions, toasts } = talkingProject()
+  comp.addCaptionClips([...segments, { startMs: 6000, endMs: 7000, text: 'corrected by hand' }])
+  expect(captions.linesElsewhere.value).toBe(1)
+  await captions.generateCaptionTracks({ scope: 'selected', languages: ['en'], look })
+  expect(toasts.at(-1)).toBe('2 captions written. 1 line elsewhere removed. Undo anytime (Ctrl+Z)')
+  comp.undo()
+  expect(comp.getCaptionSegments().at(-1)?.text).toBe('corrected by hand')
+  await captions.generateCaptionTracks({ scope: 'all', languages: ['en'], look })
+  expect(toasts.at(-1)).toContain('edit any')
+})
+
+test('what could not be listened to is told with the captions and with the pauses', async () => {
+  const { captions, tidying, toasts, generateCaptions } = talkingProject()
+  const unheard = 'A recording is missing.'
+  generateCaptions.mockResolvedValue({ segments, words: [{ text: 'hi', startMs: 0, endMs: 900 }], unheard })
+  await captions.generateCaptionTracks({ scope: 'all', languages: ['en'], look })
+  expect(toasts.at(-1)).toBe(`2 captions written. ${unheard}`)
+  await tidying.analyseAudioForTidy()
+  expect(tidying.analysis.value).toMatchObject({ unheard })
 })
 
 test('only clips that can be heard are offered as a part', () => {

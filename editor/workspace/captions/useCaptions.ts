@@ -8,6 +8,8 @@ import { clipEndMs } from '../../model/media'
 import { isHeard, rememberSound } from '../../model/sound/heardSound'
 import type { CaptionsByLanguage, CaptionSegment } from '../../model/store/captionSegments'
 import type { CaptionLook } from '../../model/text/captionLooks'
+import { withReason } from '../../services/cloudRefusal'
+import { withCommand } from '../../services/keyNames'
 import type { CaptionAbilities } from '../../services/videoEditorRecords'
 import type { EditorContext } from '../editorContext'
 
@@ -44,6 +46,11 @@ export function useCaptions(editor: EditorContext) {
     return clip !== null && isHeard(clip)
   }
 
+  /** How many lines outside the selected clips go when only those are captioned, since a run replaces all lines. */
+  const linesElsewhere = computed(() => (selection.value ? linesOutside(selection.value) : 0))
+  const linesOutside = ({ startMs, endMs }: { startMs: number; endMs: number }): number =>
+    comp.getCaptionSegments().filter(line => line.endMs <= startMs || line.startMs >= endMs).length
+
   async function learnAbilities(): Promise<void> {
     abilities.value = (await props.captionAbilities?.()) ?? null
   }
@@ -61,9 +68,9 @@ export function useCaptions(editor: EditorContext) {
         ...(range && { rangeStartMs: range.startMs, rangeEndMs: range.endMs }),
       })
       if (!answer) throw new Error('no answer')
-      const { segments, language: spoken = 'en' } = answer
+      const { segments, language: spoken = 'en', reason, unheard } = answer
       if (segments.length === 0) {
-        error.value = answer.reason || 'No speech found in that audio.'
+        error.value = reason || 'No speech found in that audio.'
         return
       }
       const { sets, lacking, shortfall } = await captionSets(segments, spoken, languages)
@@ -73,11 +80,15 @@ export function useCaptions(editor: EditorContext) {
         return
       }
       const [active = spoken] = Object.keys(sets)
+      const gone = range ? linesOutside(range) : 0
       const count = comp.setCaptionLanguages(sets, active, look)
       isOpen.value = false
-      tell(count, Object.keys(sets).length, lacking, shortfall)
-    } catch {
-      error.value = 'Couldn’t generate captions — try again.'
+      const goneText =
+        gone > 0 && `${countText(gone, 'line')} elsewhere removed. Undo anytime (${withCommand('Z')})`
+      const more = [unheard, goneText].filter(Boolean).join(' ')
+      tell(count, Object.keys(sets).length, lacking, shortfall, more)
+    } catch (failure) {
+      error.value = withReason('Couldn’t generate captions — try again.', failure)
     } finally {
       stopWatching()
       busy.value = false
@@ -101,7 +112,9 @@ export function useCaptions(editor: EditorContext) {
     const targets = chosen
       .filter(code => code !== spoken)
       .map(code => ({ code, label: captionLanguageLabel(code) }))
-    const translations = (targets.length > 0 && (await props.translateCaptions?.(segments, targets))) || {}
+    let refusal: unknown
+    const translating = targets.length > 0 ? props.translateCaptions?.(segments, targets) : undefined
+    const translations = (await translating?.catch((failure: unknown) => void (refusal = failure))) ?? {}
     const withoutWords = segments.map(({ startMs, endMs, text }) => ({ startMs, endMs, text }))
 
     const sets: CaptionsByLanguage = {}
@@ -110,20 +123,24 @@ export function useCaptions(editor: EditorContext) {
       if (code === spoken) sets[code] = segments
       else if (texts?.length) sets[code] = translated(withoutWords, texts)
     }
-    const lacking = targets.filter(({ code }) => !sets[code]).map(({ label }) => label)
+    const names = targets.filter(({ code }) => !sets[code]).map(({ label }) => label)
+    const lacking = names.length > 0 && withReason(`none in ${names.join(', ')}: translating failed`, refusal)
     if (Object.keys(sets).length === 0) sets[spoken] = segments
     return { sets, lacking, shortfall: shortfallOf(translations, segments.length) }
   }
 
-  function tell(count: number, languages: number, lacking: string[], shortfall: string): void {
-    if (lacking.length > 0) {
-      const names = lacking.join(', ')
-      return showToast(
-        `${countText(count, 'caption')} written, but none in ${names}: translating failed`,
-        'warning',
-      )
-    }
-    if (shortfall) return showToast(`${countText(count, 'caption')} written. ${shortfall}`, 'warning')
+  function tell(
+    count: number,
+    languages: number,
+    lacking: string | false,
+    shortfall: string,
+    more: string,
+  ): void {
+    const written = `${countText(count, 'caption')} written`
+    const say = (text: string) => showToast(more ? `${text.replace(/\.?$/, '.')} ${more}` : text, 'warning')
+    if (lacking) return say(`${written}, but ${lacking}`)
+    if (shortfall) return say(`${written}. ${shortfall}`)
+    if (more) return say(written)
     const where = languages > 1 ? ` in ${languages} languages` : ''
     showToast(`✍️ ${countText(count, 'caption')}${where} — edit any, or switch language`)
   }
@@ -144,6 +161,7 @@ export function useCaptions(editor: EditorContext) {
     percent,
     abilities,
     selection,
+    linesElsewhere,
     learnAbilities,
     generateCaptionTracks,
     restyleCaptions,

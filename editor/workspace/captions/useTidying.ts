@@ -3,6 +3,7 @@ import type { TidyAnalysis } from '../../media-tools/tidy/tidyCuts'
 import { countText } from '../../model/countText'
 import { rememberSound, type RememberedSound } from '../../model/sound/heardSound'
 import { lengthLabel } from '../../model/time'
+import { withReason } from '../../services/cloudRefusal'
 import { withCommand } from '../../services/keyNames'
 import type { EditorContext } from '../editorContext'
 
@@ -35,16 +36,19 @@ export function useTidying(editor: EditorContext, learnAbilities: () => Promise<
     busy.value = true
     sound = rememberSound(comp)
     const { durationMs } = comp
-    const answer = await props.generateCaptions({ ...payload, purpose: 'tidy' }).catch(() => null)
+    const answer = await props.generateCaptions({ ...payload, purpose: 'tidy' }).catch((failure: unknown) => {
+      error.value = withReason(FAILED, failure)
+      return null
+    })
     busy.value = false
     if (!answer?.words.some(({ text }) => text.trim())) {
       // With nothing said, the whole film would count as one pause.
-      error.value = answer ? answer.reason || NO_SPEECH : FAILED
+      error.value ||= answer ? answer.reason || NO_SPEECH : FAILED
       return
     }
-    const { words, analyzedStartMs = 0, analyzedEndMs = durationMs } = answer
+    const { words, analyzedStartMs = 0, analyzedEndMs = durationMs, unheard } = answer
     if (sound.isUnchanged([{ startMs: analyzedStartMs, endMs: analyzedEndMs }])) {
-      analysis.value = { words, analyzedStartMs, analyzedEndMs }
+      analysis.value = { words, analyzedStartMs, analyzedEndMs, unheard }
     } else error.value = MOVED
   }
 

@@ -52,7 +52,11 @@ export function useMediaHealth({ comp, shelf, props }: EditorContext) {
   function applyKnownUploads(): void {
     applied = new Set()
     applyTransfers()
-    for (const { orgFileId = '' } of [...comp.composition.clips, ...shelf.items.value]) {
+    const { clips } = comp.composition
+    const takeIds = clips.map(({ voice }) => voice?.recordingOrgFileId)
+    const mediaIds = [...clips, ...shelf.items.value].map(({ orgFileId }) => orgFileId)
+    for (const orgFileId of [...takeIds, ...mediaIds]) {
+      if (!orgFileId) continue
       const grantId = /^local:([^:]+)$/.exec(orgFileId)?.[1]
       const realId = grantId && journalRealId(grantId)
       if (realId) adoptFileId(orgFileId, realId)

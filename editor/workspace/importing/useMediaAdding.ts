@@ -7,7 +7,7 @@ import type { EditorClip, EditorTrack, ShelfItem } from '../../model/types'
 import type { RecordedMedia } from '../../media-tools/recording/recordedMedia'
 import type { LibraryDragData } from '../../panels/library/libraryItems'
 import type { MusicTrack } from '../../services/contentApi'
-import { recoverTakes } from '../../services/project/unfinishedTakes'
+import { recoverTakes, type RecoveredTake } from '../../services/project/unfinishedTakes'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import type { EditorContext } from '../editorContext'
 import type { ToastTone } from '../editorToast'
@@ -34,7 +34,7 @@ export function useMediaAdding(
   const isTakeUploading = ref(false)
 
   async function addRecordedMedia(take: RecordedMedia): Promise<void> {
-    const { kind, settle, endedBecause } = take
+    const { kind, settle, flaw } = take
     const isVoice = kind === 'audio'
     isTakeUploading.value = true
     const { media, isSafe, uploadFailed } = await keepRecorded(take).finally(
@@ -45,7 +45,7 @@ export function useMediaAdding(
     placeAtPlayhead(comp, media, kind, playback.playheadMs.value)
     // The dialog, which tells it too, has closed by now.
     const tell = (text: string, tone?: ToastTone) =>
-      endedBecause ? showToast(`${text}. ${endedBecause}`, 'warning') : showToast(text, tone)
+      flaw ? showToast(`${text}. ${flaw}`, 'warning') : showToast(text, tone)
     if (!uploadFailed) {
       tell(isVoice ? '🎙️ Voiceover added to your timeline' : '🎬 Recording added to your timeline')
     } else if (isSafe) tell('Recording kept safe on this device — the upload will retry', 'info')
@@ -76,9 +76,23 @@ export function useMediaAdding(
       const extra = { durationMs, ...takeLook(take) }
       return (await keepTake(props, notices, { kept, name, mimeType, extra })).media
     })
-    const missing = recovered.filter(({ orgFileId }) => !shelf.holds(orgFileId))
+    const missing = recovered
+      .filter(take => !giveToVoiceBlock(take))
+      .map(({ media }) => media)
+      .filter(({ orgFileId }) => !shelf.holds(orgFileId))
     missing.forEach(shelf.add)
     if (missing.length > 0) showToast('A recording that was cut off is back — find it in your media', 'info')
+  }
+
+  /** Answers false where no block waits for the take. */
+  function giveToVoiceBlock({ media: { orgFileId }, voiceClipId }: RecoveredTake): boolean {
+    const block = voiceClipId && comp.clipById(voiceClipId)?.voice
+    if (!block) return false
+    if (block.recordingOrgFileId !== orgFileId) {
+      comp.setVoiceState(voiceClipId, { recordingOrgFileId: orgFileId })
+      showToast('What you recorded for a voiceover is back in its block', 'info')
+    }
+    return true
   }
 
   async function addCapturedFrame({ blob, atMs }: { blob: Blob; atMs: number }): Promise<void> {
@@ -137,19 +151,24 @@ export function useMediaAdding(
   }
 
   async function addMusicTrack(track: MusicTrack): Promise<void> {
-    await placeMusic(track, playback.playheadMs.value, null)
-    showToast(`♫ ${track.name} added`)
+    if (await placeMusic(track, playback.playheadMs.value, null)) showToast(`♫ ${track.name} added`)
   }
 
-  async function placeMusic(track: MusicTrack, atMs: number, target: EditorTrack | null): Promise<void> {
+  /** Answers false, having told so, when the track can't be had: it would be silent here and sound in the film. */
+  async function placeMusic(track: MusicTrack, atMs: number, target: EditorTrack | null): Promise<boolean> {
     const { trackId, name, durationSeconds = 0 } = track
-    const srcUrl = (await props.resolveTrackUrl?.(trackId).catch(() => null)) ?? ''
+    const srcUrl = props.resolveTrackUrl ? await props.resolveTrackUrl(trackId).catch(() => null) : ''
+    if (srcUrl === null) {
+      showToast(`“${name}” couldn’t be loaded — try again`, 'warning')
+      return false
+    }
     const durationMs = durationSeconds * 1000
     const media = { orgFileId: `music:${trackId}`, srcUrl, mimeType: 'audio/mpeg', durationMs, label: name }
     comp.asOneStep(() => {
       const free = soundTrackWithRoom(comp, atMs, durationMs, target ?? undefined)
       comp.addFileClip(free.id, media, atMs)
     })
+    return true
   }
 
   function dropLibraryItem(drop: { track: EditorTrack; atMs: number; data: string }): void {
