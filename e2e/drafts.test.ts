@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
+import { connectOverHttp } from './assistantClient'
 import { cloudOf, cutOff, reconnect } from './cloud'
 import { newProject } from './project'
 import { signOut, signUp } from './people'
@@ -97,8 +98,9 @@ test('what one person began stays out of sight of the next, and is there when th
   await clips(page).waitFor()
 })
 
-test('after an opening over a dead line was cancelled, the next project opens', async () => {
-  const { page } = await startApp()
+test('over a line that went dead people open the next project, and assistants begin one', async () => {
+  const app = await startApp()
+  const { page } = app
   for (const name of ['First', 'Second']) {
     await newProject(page, name)
     await page.getByText('Saved just now').waitFor()
@@ -112,4 +114,14 @@ test('after an opening over a dead line was cancelled, the next project opens', 
   isDead = false
   await tile(page, 'Second').dblclick()
   await page.getByTestId('ave-project-name').waitFor()
+
+  const { call } = await connectOverHttp(app.dataDir)
+  await call('add_text', { content: 'Last words' })
+  await page.route(/\/api\/v1\//, () => {}) // no answer, ever
+  await call('create_project', { name: 'Third' })
+  expect(await call('describe_project')).toMatchObject({ name: 'Third', clipCount: 0 })
+  await reconnect(page)
+  await page.getByTestId('ave-close').click()
+  await tile(page, 'Second').dblclick()
+  await clips(page).waitFor()
 })

@@ -346,6 +346,16 @@ test('a project stays private when the server did not make it public', async () 
   session.project.value.fileId.value = null
 })
 
+test('a project whose last edits the cloud refuses is neither called saved nor copied without them', async () => {
+  const { says, requests } = await withCloud({}, [{ id: 'M1', startMs: 0, durationMs: 3000 }])
+  const { project } = useEditorSession()
+  project.value.fileId.value = 'p'
+  expect(await says('save_project')).toContain('The save failed — This needs the maker’s cloud')
+  expect(await says('duplicate_project')).toContain('Nothing was copied')
+  expect(requests.map(({ method }) => method)).not.toContain('POST')
+  project.value.fileId.value = null
+})
+
 test('a template replaces the timeline, and its holes take only what is long enough', async () => {
   const hole = {
     id: 'M1',

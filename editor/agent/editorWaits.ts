@@ -1,6 +1,8 @@
 import { atMostAtOnce } from '../services/atMostAtOnce'
 import { currentEditorShell } from '../services/editorShell'
+import { inTime } from '../services/inTime'
 import { pause } from '../services/pause'
+import { saveWaitMs } from '../services/project/cloudSave'
 import { useEditorSession } from '../services/project/useEditorSession'
 import { agentEditorReady } from '../workspace/activeEditor'
 import { refuseTool, type ToolContext } from './toolRecord'
@@ -8,6 +10,8 @@ import { refuseTool, type ToolContext } from './toolRecord'
 const OPENING_MS = 15_000
 export const OPENING_WITH_MEDIA_MS = 60_000
 const CLOSING_MS = 5000
+/** For tools that are about the save itself. The answer may never come. */
+const SAVING_MS = 60_000
 /** The editor's first frame, or its last, settles. */
 const SETTLING_MS = 50
 
@@ -42,24 +46,31 @@ export async function waitForEditor(context: ToolContext, withinMs = OPENING_MS)
   context.followOpenProject()
 }
 
-/** Refuses to go on when the open project can be saved neither in the cloud nor on this device. */
-export async function keepOpenProject(context: ToolContext): Promise<void> {
-  if (!agentEditorReady.value) return
+/**
+ * Refuses to go on when the open project can be saved neither in the cloud nor on this device. Answers whether the
+ * cloud said anything in time.
+ */
+export async function keepOpenProject(context: ToolContext): Promise<boolean> {
+  if (!agentEditorReady.value) return true
   const session = useEditorSession()
-  await saveOpenProject(context)
+  const saving = saveOpenProject(context).then(() => true)
+  const isAnswered = (await inTime(saving, saveWaitMs)) ?? false
   const isSafeHere = Boolean(currentEditorShell()?.projectVault) && !session.vaultFailing.value
-  if (session.saveError.value && !isSafeHere) {
+  const trouble = session.saveError.value ?? (isAnswered ? null : 'the server doesn’t answer')
+  if (trouble && !isSafeHere) {
     refuseTool(
-      `The project that is open could not be saved, so it was left open — ${session.saveError.value}. Call \`save_project\` once that is mended.`,
+      `The project that is open could not be saved, so it was left open — ${trouble}. Call \`save_project\` once that is mended.`,
     )
   }
+  return isAnswered
 }
 
 /** Saves the project that is open and closes it. */
 export async function waitForEditorClosed(context: ToolContext): Promise<void> {
   if (!agentEditorReady.value) return
-  await keepOpenProject(context)
-  await useEditorSession().leave()
+  const session = useEditorSession()
+  if (await keepOpenProject(context)) await session.leave()
+  else session.close() // it has been waited for
   if (!(await until(() => !agentEditorReady.value, CLOSING_MS, 50)))
     refuseTool('The project that was open would not close.')
   await pause(SETTLING_MS)
@@ -71,5 +82,5 @@ export async function saveOpenProject({ comp, orgId }: ToolContext): Promise<voi
   const session = useEditorSession()
   const snapshot = comp.snapshotForSave()
   if (!session.isConfirmed(snapshot.composition)) session.queueSave(orgId, () => snapshot)
-  await session.flushSave(orgId)
+  await inTime(session.flushSave(orgId), SAVING_MS)
 }

@@ -1,5 +1,6 @@
 import { ASPECT_PRESETS } from '../model/aspects'
 import { currentEditorShell } from '../services/editorShell'
+import { homeFolder } from '../services/project/folderFallback'
 import { useProjectLibrary } from '../services/project/library/useProjectLibrary'
 import { useEditorSession } from '../services/project/useEditorSession'
 import { VideoEditorApi } from '../services/videoEditorApi'
@@ -123,11 +124,6 @@ export const listProjects: ToolRecord = {
   },
 }
 
-const rootFolder = () =>
-  useProjectLibrary()
-    .ensureRoot()
-    .catch(() => null)
-
 export const createProject: ToolRecord = {
   name: 'create_project',
   title: 'Start a new video',
@@ -144,7 +140,7 @@ export const createProject: ToolRecord = {
     ['name'],
   ),
   async run(args, context) {
-    requireWorkspace(context)
+    const orgId = requireWorkspace(context)
     const name = requireString(args, 'name')
     const preset = presetOf(optionalString(args, 'aspect')) ?? ASPECT_PRESETS[0]
     const width = optionalNumber(args, 'width') ?? preset?.width ?? 1920
@@ -152,7 +148,7 @@ export const createProject: ToolRecord = {
     const fps = optionalNumber(args, 'fps') ?? DEFAULT_FPS
     checkCanvas(width, height)
 
-    const folderId = await rootFolder()
+    const folderId = await homeFolder(orgId)
     await openInTurn(context, async () => {
       await waitForEditorClosed(context)
       useEditorSession().openBlank({ projectName: name, width, height, fps, folderId })
@@ -223,6 +219,10 @@ async function replaceProject(
   )
 }
 
+/** What the workspace lacks of the open project, and why. */
+const whyUnsaved = (context: ToolContext) =>
+  useEditorSession().whyUnsaved(requireProject(context).snapshotForSave().composition)
+
 export const saveProject: ToolRecord = {
   name: 'save_project',
   title: 'Write the project down now',
@@ -235,7 +235,7 @@ export const saveProject: ToolRecord = {
     const { savedAt, saveError, projectName, projectFileId, uploadsInFlight } = useEditorSession()
     const before = savedAt.value
     await saveOpenProject(context)
-    requireProject(context) // or the session would tell of another one's save
+    const trouble = whyUnsaved(context)
     if (saveError.value) refuseTool(`The save failed — ${saveError.value}`)
     const wrote = savedAt.value !== before
     const name = quoted(projectName.value)
@@ -245,6 +245,7 @@ export const saveProject: ToolRecord = {
       const summary = `${name} is safe on this device. It reaches the workspace once its media has been uploaded.`
       return toolOk(summary, data)
     }
+    if (trouble) refuseTool(`${name} is not saved yet — ${trouble}.`)
     return toolOk(
       `Nothing to save — ${name} has no unsaved changes (last written ${savedAt.value ?? 'never'}).`,
       data,
@@ -342,7 +343,11 @@ export const duplicateProject: ToolRecord = {
       (context.comp && session.projectFileId.value) ??
       refuseTool('No project id given and none is open. Call `list_projects` and name one.')
     // The copy is made from what the workspace holds.
-    if (context.comp && sourceId === session.projectFileId.value) await saveOpenProject(context)
+    if (context.comp && sourceId === session.projectFileId.value) {
+      await saveOpenProject(context)
+      const trouble = whyUnsaved(context)
+      if (trouble) refuseTool(`Nothing was copied: the last edits are not saved yet — ${trouble}.`)
+    }
 
     const source = await VideoEditorApi.openProject(orgId, sourceId)
     const project = source.data
@@ -354,7 +359,7 @@ export const duplicateProject: ToolRecord = {
       projectName: name,
       scopeType: 'org',
       scopeId: null,
-      folderId: await rootFolder(),
+      folderId: await homeFolder(orgId),
       visibility: project.visibility,
       composition: project.composition,
       exportSettings: project.exportSettings ?? {},

@@ -42,6 +42,8 @@ export function createTemplateServices({ orgId: orgIdNow, edit, notify }: Option
       const fromFileId = session.projectFileId.value
       if (!orgId || !fromFileId) return { ok: false, error: 'Save the project first.' }
       await session.flushSave(orgId)
+      const trouble = session.whyUnsaved(edit().composition)
+      if (trouble) return { ok: false, error: `The project’s last edits are not saved yet — ${trouble}` }
       const { data, error } = await VideoEditorApi.saveTemplate(orgId, { fromFileId, ...description })
       return data ? { ok: true } : { ok: false, error: scrubErrorMessage(error) || 'Could not save' }
     },

@@ -179,6 +179,20 @@ test('between whole copies the device keeps what changed, and reads both as one 
   expect(await held()).toBe('three') // whole again
 })
 
+test.each([
+  { rest: '{"copyId":"bro', isDamaged: false }, // broken off by a crash, as it happens
+  { rest: '', isDamaged: false },
+  { rest: '{"copyId":"bro\n', isDamaged: true },
+  { rest: '\0\0\0\0', isDamaged: true },
+])('behind the copy, $rest means damage: $isDamaged', async ({ rest, isDamaged }) => {
+  edit('one')
+  await page.session.flushSave(org)
+  const copy = device.vault.get('file-1')
+  if (copy) device.vault.set('file-1', { ...copy, added: `${copy.added ?? ''}${rest}` })
+  const held = await page.session.readVaultCopy()
+  expect([titleOf(held?.payload.composition), held?.isRevision]).toEqual(['one', isDamaged])
+})
+
 test('on a slow disk the device copy never falls further behind than one write', async () => {
   const clip = (label: string) => ({ ...snapshot(label).composition.clips[0], label }) as never
   edit('0')

@@ -1,11 +1,18 @@
 import type { ApiResponse } from '../apiResponse'
-import { getClientId } from '../clientId'
 import { scrubErrorMessage } from '../scrubErrorMessage'
 import { VideoEditorApi } from '../videoEditorApi'
 import type { NewProject, ProjectSave } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import { conflictIn, type SaveConflict } from './conflicts'
-import { createLock, findLandedProject, forgetFirstSave, isDeletedDraft, noteFirstSave } from './firstSaves'
+import {
+  createLock,
+  findLandedProject,
+  forgetFirstSave,
+  isDeletedDraft,
+  isUnclear,
+  type LandedProject,
+  noteFirstSave,
+} from './firstSaves'
 import { withLock } from './pageLocks'
 import type { SavedDocument } from './savedDocument'
 
@@ -74,6 +81,9 @@ interface FirstSave {
   fallbackFolder(): Promise<string | null>
 }
 
+/** An earlier create made the project, and this document is still to be saved over what it holds. */
+export type FirstSaveOutcome = SaveOutcome | { landed: LandedProject }
+
 /**
  * Creates the cloud project of a draft, once: an earlier create that the draft does not know of is looked for
  * first. The caller ends this with `forgetFirstSave` when no draft is left that could be saved again.
@@ -82,12 +92,13 @@ export async function createProject(
   orgId: string,
   document: SavedDocument,
   firstSave: FirstSave,
-): Promise<SaveOutcome> {
+): Promise<FirstSaveOutcome> {
   const { draftKey } = firstSave
   // One that still waits for its answer may make the project any moment.
   const outcome = await withLock(createLock(draftKey), () => createOnce(orgId, document, firstSave))
-  if (!('saved' in outcome) || !isDeletedDraft(draftKey)) return outcome
-  await VideoEditorApi.deleteProject(orgId, outcome.saved.fileId)
+  const made = 'saved' in outcome ? outcome.saved : 'landed' in outcome ? outcome.landed : null
+  if (!made || !isDeletedDraft(draftKey)) return outcome
+  await VideoEditorApi.deleteProject(orgId, made.fileId)
   return { gone: true }
 }
 
@@ -95,15 +106,10 @@ async function createOnce(
   orgId: string,
   document: SavedDocument,
   { draftKey, body, fallbackFolder }: FirstSave,
-): Promise<SaveOutcome> {
+): Promise<FirstSaveOutcome> {
   const landed = await findLandedProject(orgId, draftKey)
   if (typeof landed === 'string') return { error: scrubErrorMessage(landed) ?? couldNotCreate }
-  if (landed) {
-    const { projectName, exportSettings, visibility } = body
-    const baseHash = landed.contentHash ?? null
-    const save = { projectName, exportSettings, visibility, clientId: getClientId(), baseHash }
-    return overwriteProject(orgId, landed.fileId, document, save, new Set())
-  }
+  if (landed) return { landed }
   noteFirstSave(orgId, draftKey, document.hash)
   const create = (place: object) =>
     VideoEditorApi.createProject(orgId, { ...body, ...place, ...document.snapshot })
@@ -122,8 +128,3 @@ const couldNotCreate = 'Could not create the project file'
 /** A browser's own words for a lost connection tell people nothing. */
 const reasonOf = ({ status, error }: ApiResponse) =>
   status === 0 ? 'the server can’t be reached' : scrubErrorMessage(error)
-
-/** Without an answer, or with a gateway's, the request may still have done its work. */
-function isUnclear(answer: ApiResponse): boolean {
-  return !answer.data && (answer.status === 0 || answer.status >= 500)
-}

@@ -1,6 +1,7 @@
-import { isSuccess } from '../apiResponse'
-import { FilesApi } from '../filesApi'
+import { type ApiResponse, isSuccess } from '../apiResponse'
+import { FilesApi, type OrgFile } from '../filesApi'
 import { VideoEditorApi } from '../videoEditorApi'
+import type { OpenedProject } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import { isProjectFile } from '../fileKinds'
 import { withLockOrSkip } from './pageLocks'
@@ -23,6 +24,8 @@ const stored = new StoredList<FirstSaveSent>(
 const kept = 50
 
 export function noteFirstSave(orgId: string, draftKey: string, hash: string): void {
+  const isKnown = stored.read().some(sent => sent.draftKey === draftKey && sent.hash === hash)
+  if (isKnown) return
   const sent = { draftKey, orgId, hash, sentAtMs: Date.now() }
   stored.write([...stored.read(), sent].slice(-kept))
 }
@@ -68,25 +71,60 @@ async function deleteLanded(orgId: string, draftKey: string): Promise<boolean> {
   return isSuccess(status)
 }
 
-/**
- * The project that an unanswered create of this draft made after all, null when there is none, or the error
- * text of a cloud that can't say.
- */
+/** What an unanswered first save made after all. */
+export interface LandedProject extends Pick<
+  OpenedProject,
+  'projectName' | 'contentHash' | 'updatedAt' | 'exportSettings'
+> {
+  fileId: string
+  /** Of the composition that it holds. */
+  hash: string
+}
+
+/** The project that an unanswered create of this draft made, null for none, or the error text of a cloud that can't say. */
 export async function findLandedProject(
   orgId: string,
   draftKey: string,
-): Promise<{ fileId: string; contentHash?: string } | string | null> {
+): Promise<LandedProject | string | null> {
   const sent = stored.read().filter(first => first.draftKey === draftKey && first.orgId === orgId)
   if (sent.length === 0) return null
   const answer = await FilesApi.list(orgId, { scope: 'org', recursive: true })
   if (!answer.data) return answer.error ?? ''
-  const sentAtMs = Math.min(...sent.map(first => first.sentAtMs))
   const hashes = new Set(sent.map(first => first.hash))
-  for (const file of answer.data.files) {
-    if (!isProjectFile(file.displayName) || !(Date.parse(file.createdAt ?? '') >= sentAtMs)) continue
-    const { data } = await VideoEditorApi.openProject(orgId, file.id)
-    const isOurs = data?.composition && hashes.has(compositionHash(data.composition))
-    if (isOurs) return { fileId: file.id, contentHash: data.contentHash }
+  const candidates = landedSince(Math.min(...sent.map(first => first.sentAtMs)), answer.data.files)
+  for (const { id: fileId, updatedAt } of candidates) {
+    const version = `${fileId} ${updatedAt}`
+    const known = knownHashes.get(version)
+    if (known !== undefined && !hashes.has(known)) continue
+    const opened = await VideoEditorApi.openProject(orgId, fileId)
+    if (isUnclear(opened)) return opened.error ?? '' // it may be the one
+    const { data } = opened
+    if (!data?.composition) continue
+    const hash = compositionHash(data.composition)
+    knownHashes.set(version, hash)
+    if (hashes.has(hash)) return { ...data, fileId, hash }
   }
   return null
+}
+
+/** Of the versions of projects that were looked into. */
+const knownHashes = new Map<string, string>()
+
+/** This device's clock may be ahead of the cloud's: so many of the newest projects count in any case. */
+const newestCounted = 20
+
+/** Oldest first, for a copy of the project that is looked for equals it. */
+function landedSince(sentAtMs: number, files: readonly OrgFile[]): OrgFile[] {
+  const madeAtMs = ({ createdAt }: OrgFile) => Date.parse(createdAt ?? '') || 0
+  const projects = files
+    .filter(({ displayName }) => isProjectFile(displayName))
+    .sort((a, b) => madeAtMs(a) - madeAtMs(b))
+  const later = projects.filter(file => madeAtMs(file) >= sentAtMs)
+  const earlier = projects.slice(0, projects.length - later.length)
+  return [...later, ...earlier.slice(-newestCounted)]
+}
+
+/** Without an answer, or with a gateway's, the request may still have done its work. */
+export function isUnclear(answer: ApiResponse): boolean {
+  return !answer.data && (answer.status === 0 || answer.status >= 500)
 }

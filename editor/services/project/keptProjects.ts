@@ -2,11 +2,18 @@ import type { UncleanProject } from '../../../bridge/durability'
 import { currentEditorShell } from '../editorShell'
 import { inTime } from '../inTime'
 import { VideoEditorApi } from '../videoEditorApi'
-import { createProject, saveWaitMs } from './cloudSave'
-import { deleteLandedDrafts, forgetFirstSave, noteDeletedDraft } from './firstSaves'
+import { getClientId } from '../clientId'
+import { createProject, overwriteProject, type SaveOutcome, saveWaitMs } from './cloudSave'
+import {
+  deleteLandedDrafts,
+  forgetFirstSave,
+  type LandedProject,
+  noteDeletedDraft,
+  noteFirstSave,
+} from './firstSaves'
 import { fileKey, isDraftKey, isMarkedFor, isOwnKey, projectOf } from './keptKeys'
-import { forgetVaultCopy, lookAtVaultCopy, readVaultCopy } from './projectVault'
-import { documentOf } from './savedDocument'
+import { forgetVaultCopy, lookAtVaultCopy, readVaultCopy, writeVaultCopy } from './projectVault'
+import { documentOf, type SavedDocument } from './savedDocument'
 import { StoredList } from './storedList'
 import { moveTakes } from './unfinishedTakes'
 
@@ -52,18 +59,33 @@ const deletions = new StoredList<Deletion>(
 const deletionsKept = 200
 
 /**
- * Runs a deletion. Whoever deletes projects here, or a folder that holds some, wants to see no more of them. Back from
- * the bin, they still find their edits.
+ * Runs a deletion, which answers null when it is done. Whoever deletes projects here, or a folder that holds some,
+ * wants to see no more of them. Back from the bin, they still find their edits.
  */
-export async function deleteHere<T>(orgId: string, work: () => Promise<T>): Promise<T> {
-  const idsOfUnsaved = async () =>
-    ((await projectsDeletedUnsaved(orgId)) ?? []).map(({ projectKey }) => projectOf(projectKey))
-  const before = new Set(await idsOfUnsaved())
-  const outcome = await work()
-  const gone = (await idsOfUnsaved()).filter(fileId => !before.has(fileId))
+export async function deleteHere(
+  orgId: string,
+  projectIds: readonly string[],
+  work: () => Promise<string | null>,
+): Promise<string | null> {
+  const before = await projectsDeletedUnsaved(orgId)
+  const failure = await work()
+  const after = await projectsDeletedUnsaved(orgId)
+  const known = new Set(before?.map(({ projectKey }) => projectKey))
+  // Unless the cloud tells both times, it stays open what else is gone, and who deleted that.
+  const gone =
+    before && after
+      ? after.flatMap(({ projectKey }) => (known.has(projectKey) ? [] : projectOf(projectKey)))
+      : failure === null
+        ? await unsavedAmong(projectIds)
+        : []
   const atMs = Date.now()
   deletions.write([...deletions.read(), ...gone.map(fileId => ({ fileId, atMs }))].slice(-deletionsKept))
-  return outcome
+  return failure
+}
+
+async function unsavedAmong(fileIds: readonly string[]): Promise<string[]> {
+  const areUnsaved = await Promise.all(fileIds.map(fileId => hasUnsavedWork(fileKey(fileId))))
+  return fileIds.filter((_, index) => areUnsaved[index])
 }
 
 /** Edits that came later are another matter: another window had it open. */
@@ -96,10 +118,11 @@ export async function sendKeptProject(
 ): Promise<{ fileId: string } | { error: string }> {
   const copy = await readVaultCopy(projectKey)
   if (!copy) return { error: 'This device holds no readable copy of it.' }
-  const { composition, mediaRefs } = copy.payload
+  const { payload, renamedFrom } = copy
+  const { composition, mediaRefs } = payload
   const document = documentOf(() => ({ composition, mediaRefs }))
   if (!document) return { error: 'This device’s copy of it is empty.' }
-  const outcome = await createProject(orgId, document, {
+  const created = await createProject(orgId, document, {
     draftKey: projectKey,
     body: {
       projectName,
@@ -111,10 +134,49 @@ export async function sendKeptProject(
     },
     fallbackFolder: async () => null,
   })
+  const outcome =
+    'landed' in created
+      ? await saveOverLanded(orgId, document, created.landed, {
+          draftKey: projectKey,
+          projectName,
+          isRenamed: renamedFrom !== null,
+        })
+      : created
   if (!('saved' in outcome)) return { error: 'error' in outcome ? outcome.error : 'It changed meanwhile.' }
   const { fileId } = outcome.saved
   await becomeFile(projectKey, fileId, fileKey(fileId))
   return { fileId }
+}
+
+interface KeptDraft {
+  draftKey: string
+  projectName: string
+  isRenamed: boolean
+}
+
+/**
+ * The cloud has an earlier version of a draft already. Once another device works on that, this one's becomes its copy
+ * of the project, and whoever opens it here chooses.
+ */
+async function saveOverLanded(
+  orgId: string,
+  document: SavedDocument,
+  landed: LandedProject,
+  { draftKey, projectName, isRenamed }: KeptDraft,
+): Promise<SaveOutcome> {
+  const { fileId, hash, contentHash = null, updatedAt = null } = landed
+  noteFirstSave(orgId, draftKey, document.hash) // the answer to this may get lost, too
+  const body = {
+    ...(isRenamed && { projectName }),
+    exportSettings: landed.exportSettings ?? {},
+    clientId: getClientId(),
+    baseHash: contentHash,
+  }
+  const outcome = await overwriteProject(orgId, fileId, document, body, new Set())
+  if (!('conflict' in outcome)) return outcome
+  const marks = { confirmedLocalHash: hash, serverHash: contentHash, serverUpdatedAt: updatedAt }
+  const isKept = await writeVaultCopy(fileKey(fileId), document, projectName, marks)
+  return isKept ? { saved: { fileId } } : { error: 'This device is out of space.' }
 }
 
 /** The files that kept projects became in this page. */

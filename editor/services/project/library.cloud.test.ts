@@ -164,6 +164,30 @@ test.each([
   expect(device.vault.size).toBe(1) // for the day it comes back from the bin
 })
 
+test('what only this device has stays in sight when another project is deleted over a bad line', async () => {
+  const { cloud, page, library, named, names } = await start()
+  const { session } = page
+  editNew(page, cloud.orgId, 'Trip')
+  await session.flushSave(cloud.orgId)
+  await cloud.ask('DELETE', `/video-editor/video-projects/${session.projectFileId.value}`)
+  session.queueSave(cloud.orgId, () => snapshot('Last words'))
+  await session.vaultNow()
+  await addProject(cloud, 'Other', library.rootFolderId.value)
+  await library.refresh()
+  expect(names()).toEqual(['Trip', 'Other'])
+
+  const ask = globalThis.fetch
+  let isFirst = true
+  vi.stubGlobal('fetch', (...[input, init]: Parameters<typeof fetch>) => {
+    if (!isFirst || !String(input).endsWith('/missing')) return ask(input, init)
+    isFirst = false
+    return Promise.reject(new TypeError('The connection was cut'))
+  })
+  expect(await library.remove([named('Other')])).toBeNull()
+  expect(isFirst).toBe(false)
+  expect(names()).toEqual(['Trip'])
+})
+
 test('a project that was saved to the end stays deleted', async () => {
   const { cloud, page, library, named, names } = await start()
   editNew(page, cloud.orgId, 'Trip')

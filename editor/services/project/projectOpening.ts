@@ -193,9 +193,10 @@ export class ProjectOpening {
     project.revisionShownMs.value = copy.isRevision ? copy.savedAtMs : null
     project.folderId.value = folderId
     fill(project, copy.projectName || untitled, composition, urls)
+    project.renamedFrom.value = copy.renamedFrom
     this.current.show(project, { takenDraft })
     const { mediaRefs } = copy.payload
-    this.current.saver.noteUnsynced(copy.localHash)
+    this.current.saver.takeUp(copy)
     this.current.saver.queue(() => ({ composition, mediaRefs })) // the cloud gets it without an edit, too
     await this.current.claim(project)
     return null

@@ -6,17 +6,24 @@ import { backoffDelay } from './backoff'
 import {
   createProject,
   overwriteProject,
+  type FirstSaveOutcome,
   type SavedProject,
   type SaveOutcome,
   type UnansweredSaves,
 } from './cloudSave'
 import { compositionHash } from './compositionHash'
 import { takenOverBy, type SaveConflict } from './conflicts'
-import { forgetFirstSave } from './firstSaves'
+import { forgetFirstSave, type LandedProject } from './firstSaves'
 import { fallbackFolder } from './folderFallback'
 import { becomeFile } from './keptProjects'
 import { type OpenProject, untitled } from './openProject'
-import { type ConfirmedMarks, forgetVaultCopy, readVaultCopy, setCopyAside } from './projectVault'
+import {
+  type ConfirmedMarks,
+  forgetVaultCopy,
+  type HeldCopy,
+  readVaultCopy,
+  setCopyAside,
+} from './projectVault'
 import { documentOf, type PayloadGetter, type SavedDocument } from './savedDocument'
 import type { CopyChoice, SaveRight, TakenOver } from './saveRight'
 import type { PageState } from './sessionState'
@@ -108,7 +115,8 @@ export class ProjectSaver {
    */
   async adopt(orgId: string, payload: PayloadGetter): Promise<string | null> {
     const document = documentOf(payload)
-    const outcome = document && (await this.send(orgId, document))
+    const fileId = this.project.fileId.value
+    const outcome = document && fileId && (await this.overwrite(orgId, fileId, document))
     if (this.retired || !outcome) return null
     if ('conflict' in outcome)
       return 'Another device saved this project while you compared. Close both windows and open it again.'
@@ -166,9 +174,15 @@ export class ProjectSaver {
     return compositionHash(composition) === this.confirmed.confirmedLocalHash
   }
 
-  /** The device holds this composition, and the cloud does not. */
-  noteUnsynced(hash: string): void {
-    this.latestHash = hash
+  /**
+   * Goes on with this device's copy, of which the cloud lacks something. What the two agreed on last stays known, for
+   * the day when the cloud's copy is back.
+   */
+  takeUp({ localHash, mark }: HeldCopy): void {
+    this.latestHash = localHash
+    if (!mark) return
+    const { serverHash, serverUpdatedAt } = mark
+    this.confirmed = { confirmedLocalHash: mark.localHash, serverHash, serverUpdatedAt }
   }
 
   /** Hash of the last composition that the cloud accepted from this saver. */
@@ -348,6 +362,7 @@ export class ProjectSaver {
       if (this.retired) return
       if ('saved' in outcome) return await this.accept(outcome.saved, document)
       this.pending ??= payload // whatever becomes of the project, these edits are still to be saved
+      if ('landed' in outcome) return await this.goOnFrom(orgId, outcome.landed, document)
       if ('gone' in outcome) this.loseFile()
       else if ('conflict' in outcome) this.meet(outcome.conflict)
       else this.fail(outcome.error)
@@ -358,27 +373,33 @@ export class ProjectSaver {
     }
   }
 
-  private send(orgId: string, document: SavedDocument): Promise<SaveOutcome> {
-    const { project } = this
-    const fileId = project.fileId.value
-    const projectName = (this.sentName = project.name.value)
-    const common = { exportSettings: project.exportSettings.value, visibility: project.visibility.value }
-    if (fileId) {
-      const baseHash = project.basedOn.value.contentHash
-      const body = {
-        ...common,
-        ...(project.renamedFrom.value !== null && { projectName }), // or it would undo what it was renamed to elsewhere
-        clientId: getClientId(),
-        baseHash,
-      }
-      return overwriteProject(orgId, fileId, document, body, this.unanswered)
+  private send(orgId: string, document: SavedDocument): Promise<FirstSaveOutcome> {
+    const fileId = this.project.fileId.value
+    return fileId ? this.overwrite(orgId, fileId, document) : this.create(orgId, document)
+  }
+
+  private overwrite(orgId: string, fileId: string, document: SavedDocument): Promise<SaveOutcome> {
+    const { name, renamedFrom, exportSettings, visibility, basedOn } = this.project
+    const projectName = (this.sentName = name.value)
+    const body = {
+      exportSettings: exportSettings.value,
+      visibility: visibility.value,
+      ...(renamedFrom.value !== null && { projectName }), // or it would undo what it was renamed to elsewhere
+      clientId: getClientId(),
+      baseHash: basedOn.value.contentHash,
     }
+    return overwriteProject(orgId, fileId, document, body, this.unanswered)
+  }
+
+  private create(orgId: string, document: SavedDocument): Promise<FirstSaveOutcome> {
+    const { project } = this
     const source = project.fileTarget.value ? { orgFileId: project.fileTarget.value.orgFileId } : null
     // Finished uploads of other projects are listed too, and must stay where they are.
     const used = new Set(document.snapshot.mediaRefs.map(ref => ref.orgFileId))
     const body = {
-      ...common,
-      projectName,
+      projectName: (this.sentName = project.name.value),
+      exportSettings: project.exportSettings.value,
+      visibility: project.visibility.value,
       folderId: project.folderId.value,
       scopeType: project.scopeType.value ?? undefined,
       scopeId: project.scopeId.value ?? undefined,
@@ -400,31 +421,47 @@ export class ProjectSaver {
   }
 
   private async accept(saved: SavedProject, document: SavedDocument): Promise<void> {
-    const { project, page } = this
-    const draftKey = project.fileId.value ? null : project.vaultKey
-    const { basedOn } = project
+    const { project } = this
     if (project.renamedFrom.value !== null)
       project.renamedFrom.value = project.name.value === this.sentName ? null : this.sentName
-    project.takeCloudName(saved.projectName)
-    if (draftKey) project.fileId.value = saved.fileId
-    basedOn.value = {
-      contentHash: saved.contentHash ?? (draftKey ? null : basedOn.value.contentHash),
-      updatedAt: saved.savedAt ?? basedOn.value.updatedAt,
-    }
-    this.confirm(document.hash)
+    const draftKey = this.noteInCloud(saved, document.hash)
     this.failures = 0
     this.retryTimer = cancel(this.retryTimer)
     project.savedAt.value = new Date().toISOString()
     project.saveState.value = 'saved'
     project.saveError.value = null
     project.serverBehindSince.value = null
-    if (!draftKey) {
-      await this.vault.add({ confirmed: this.marks }) // else the next whole copy has them
-      return
+    if (draftKey) await this.leaveDraft(draftKey, saved.fileId, document)
+    else await this.vault.add({ confirmed: this.marks }) // else the next whole copy has them
+  }
+
+  /** The cloud made the file of this draft by an earlier save, and perhaps another device has it open by now. */
+  private async goOnFrom(orgId: string, landed: LandedProject, document: SavedDocument): Promise<void> {
+    const draftKey = this.noteInCloud({ ...landed, savedAt: landed.updatedAt }, landed.hash)
+    if (draftKey) await this.leaveDraft(draftKey, landed.fileId, document)
+    if (!this.retired && this.right.is === 'saving') await this.save(orgId, this.takePending())
+  }
+
+  /** Answers the key that the project had until now, if this gives it its file. */
+  private noteInCloud(saved: SavedProject, hash: string): string | null {
+    const { project } = this
+    const draftKey = project.fileId.value ? null : project.vaultKey
+    const { basedOn } = project
+    project.takeCloudName(saved.projectName)
+    if (draftKey) project.fileId.value = saved.fileId
+    basedOn.value = {
+      contentHash: saved.contentHash ?? (draftKey ? null : basedOn.value.contentHash),
+      updatedAt: saved.savedAt ?? basedOn.value.updatedAt,
     }
+    this.confirm(hash)
+    return draftKey
+  }
+
+  private async leaveDraft(draftKey: string, fileId: string, document: SavedDocument): Promise<void> {
+    const { project, page } = this
     // Edits made during the save are in the draft's copy already: the project's own must hold them too.
     await this.writeVault((this.pending && documentOf(this.pending)) ?? document)
-    await becomeFile(draftKey, saved.fileId, project.vaultKey)
+    await becomeFile(draftKey, fileId, project.vaultKey)
     page.filesChangedSignal.value++
     if (!this.retired) await this.options.onCreated(project)
   }

@@ -19,7 +19,7 @@ export interface VaultAddition {
 }
 
 /** The project as this device holds it. */
-interface HeldCopy {
+export interface HeldCopy {
   payload: SaveSnapshot
   projectName: string
   /** The cloud's name for it when it was given this one, which the cloud has not got; else null. */
@@ -28,7 +28,7 @@ interface HeldCopy {
   localHash: string
   /** Null while the cloud has confirmed no save of it. */
   mark: ConfirmedMark | null
-  /** The newest copy was damaged; this is the one before it. */
+  /** What is newer was damaged. */
   isRevision: boolean
   /** Part of it stands in the lines behind the vault's copy. */
   isPatched: boolean
@@ -114,9 +114,9 @@ async function makeWhole(key: string, held: HeldCopy): Promise<void> {
   await vault?.write(key, JSON.stringify(payload), projectName, sync).catch(() => false)
 }
 
-function heldCopyOf({ json, meta, added = '', isRevision = false }: VaultCopy): HeldCopy {
+function heldCopyOf({ json, meta, added = '', isRevision: isOlder = false }: VaultCopy): HeldCopy {
   const stored = JSON.parse(json) as SaveSnapshot & { copyId?: string }
-  const additions = additionsTo(stored.copyId, added)
+  const { additions, isDamaged } = additionsTo(stored.copyId, added)
   const changes = additions.flatMap(({ change }) => change ?? [])
   const composition = withChanges(stored.composition, changes)
   const payload = { ...stored, composition }
@@ -132,24 +132,30 @@ function heldCopyOf({ json, meta, added = '', isRevision = false }: VaultCopy): 
       }
     : null
   const isPatched = changes.length > 0
+  const isRevision = isOlder || isDamaged
   const { projectName } = meta
   const renamedFrom = confirmed?.renamedFrom ?? null
   return { payload, projectName, renamedFrom, savedAtMs, localHash, mark, isRevision, isPatched }
 }
 
-/** The last line may be broken off, and after a crash the lines may belong to the copy before. */
-function additionsTo(copyId: string | undefined, lines: string): VaultAddition[] {
+/** After a crash the lines may belong to the copy before, and the last one may be broken off. Else they are damaged. */
+function additionsTo(copyId: string | undefined, text: string) {
   const additions: VaultAddition[] = []
-  for (const line of lines.split('\n')) {
+  const lines = text.split('\n')
+  for (const [index, line] of lines.entries()) {
     try {
       const addition = JSON.parse(line) as VaultAddition
       if (copyId && addition.copyId === copyId) additions.push(addition)
     } catch {
-      break
+      const isBrokenOff = index === lines.length - 1 && isBeginning(line)
+      return { additions, isDamaged: !isBrokenOff }
     }
   }
-  return additions
+  return { additions, isDamaged: false }
 }
+
+const lineBeginning = '{"copyId":"'
+const isBeginning = (line: string) => line.startsWith(lineBeginning) || lineBeginning.startsWith(line)
 
 export async function forgetVaultCopy(key: string): Promise<void> {
   await inTurn(async () => currentEditorShell()?.projectVault?.forget(key)).catch(() => undefined)

@@ -492,3 +492,97 @@ test('an answer that a save from here overtook changes neither the name nor the 
   await refreshing
   expect([session.projectName.value, session.restoredComposition.value]).toEqual(['Holiday', null])
 })
+
+test('edits of a deleted project are asked about when it comes back and another device has saved it', async () => {
+  const { cloud, device, page } = await start()
+  newProject(page)
+  await save(page, cloud.orgId, 'one')
+  const fileId = page.session.projectFileId.value ?? ''
+  await cloud.ask('DELETE', `/video-editor/video-projects/${fileId}`)
+  page.session.queueSave(cloud.orgId, () => snapshot('mine'))
+  await page.session.vaultNow()
+  page.kill()
+
+  const next = await openPage(device, cloud.connection)
+  expect(await next.session.openProject(cloud.orgId, fileId, 'Trip')).toBeNull()
+  expect(next.session.saveRight.value.is).toBe('gone')
+  next.session.rename('Journey')
+  next.session.queueSave(cloud.orgId, () => snapshot('mine, too'))
+  await next.session.leave()
+
+  await cloud.ask('POST', `/files/${fileId}/restore`, {})
+  const other = await openPage(newDevice(), cloud.connection)
+  await other.session.openProject(cloud.orgId, fileId, 'Trip', { takeover: true })
+  await save(other, cloud.orgId, 'theirs')
+  await other.session.releaseLease(cloud.orgId, fileId)
+
+  const last = await openPage(device, cloud.connection)
+  await last.session.openProject(cloud.orgId, fileId, 'Trip')
+  expect(await verdictOf(last)).toBe('diverged')
+  const held = await last.session.readVaultCopy()
+  expect(titleOf(held?.payload.composition)).toBe('mine, too')
+  expect([held?.renamedFrom, held?.projectName]).toEqual(['Trip', 'Journey'])
+})
+
+test.each([
+  {
+    when: 'the answers to its first saves get lost',
+    lost: /^(POST|PUT) .*video-projects(\/[^/]+)?$/,
+    aheadMs: 0,
+  },
+  {
+    when: 'the clock of this device is hours ahead',
+    lost: /^POST .*video-projects$/,
+    aheadMs: 5 * 3_600_000,
+  },
+  { when: 'the clock of this device is years ahead', lost: /^POST .*video-projects$/, aheadMs: 1e11 },
+])('a new project is made once when $when', async ({ lost, aheadMs }) => {
+  const { cloud, page } = await start()
+  const now = Date.now
+  if (aheadMs) vi.spyOn(Date, 'now').mockImplementation(() => now() + aheadMs)
+  newProject(page)
+  cloud.network.losesAnswersTo = lost
+  await save(page, cloud.orgId, 'one')
+  await save(page, cloud.orgId, 'two')
+  cloud.network.losesAnswersTo = null
+  await save(page, cloud.orgId, 'three')
+  vi.restoreAllMocks()
+  const files = await projectFiles(cloud)
+  expect(files).toHaveLength(1)
+  expect(page.session.projectFileId.value).toBe(files[0]?.id)
+  expect(titleOf((await cloudCopy(cloud, files[0]?.id ?? '')).composition)).toBe('three')
+})
+
+test.each(['open', 'closed'])(
+  'a new project that another device edits before this one hears of it stays one, and is asked about when %s',
+  async state => {
+    const { cloud, device, page } = await start()
+    const { session } = page
+    newProject(page)
+    const draftKey = session.vaultKey()
+    cloud.network.losesAnswersTo = /^POST .*video-projects$/
+    await save(page, cloud.orgId, 'one')
+    cloud.network.losesAnswersTo = null
+    const [file] = await projectFiles(cloud)
+    const other = await openPage(newDevice(), cloud.connection)
+    await other.session.openProject(cloud.orgId, file?.id ?? '', 'Trip')
+    expect(other.session.open.value).toBe(true)
+
+    if (state === 'open') {
+      await save(page, cloud.orgId, 'mine')
+      expect(session.takenOver.value).not.toBeNull()
+      expect(await session.reclaim(cloud.orgId)).toBeNull()
+    } else {
+      session.queueSave(cloud.orgId, () => snapshot('mine'))
+      await session.vaultNow()
+      page.kill()
+      const next = await openPage(device, cloud.connection)
+      const { sendDrafts } = await import('./drafts')
+      expect(await sendDrafts(cloud.orgId, async () => 'root')).toEqual({ sent: 1, left: 0 })
+      await next.session.openProject(cloud.orgId, draftKey, 'Trip', { takeover: true })
+      expect(await verdictOf(next)).toBe('local-ahead')
+    }
+    expect(await projectFiles(cloud)).toHaveLength(1)
+    expect([...device.vault.keys()]).toEqual([file?.id])
+  },
+)

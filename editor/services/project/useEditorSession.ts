@@ -49,7 +49,7 @@ function createSession() {
     uploadsFailed: transfers.uploadsFailed,
     ...openOperations(page, current, fromMedia, projects, progress),
     ...transferOperations(transfers),
-    ...saveOperations(current),
+    ...saveOperations(current, transfers),
     ...leaseOperations(current),
     ...conflictOperations(page, current),
   }
@@ -176,7 +176,7 @@ function transferOperations(transfers: MediaTransfers) {
   }
 }
 
-function saveOperations(current: CurrentProject) {
+function saveOperations(current: CurrentProject, transfers: MediaTransfers) {
   return {
     /** A payload for another workspace than the project's own is refused. */
     queueSave(orgId: string, payload: PayloadGetter, change?: CompositionChange): void {
@@ -200,6 +200,15 @@ function saveOperations(current: CurrentProject) {
       return null
     },
     hasUnsyncedWork: () => current.saver.hasUnsyncedWork(),
+    /** Why the cloud doesn't have this composition, as the end of a sentence for people; null when it does. */
+    whyUnsaved(composition: EditorComposition): string | null {
+      if (current.saver.isConfirmed(composition)) return null
+      const { saveError, saveRight } = current.project.value
+      if (saveError.value) return saveError.value
+      if (transfers.uploadsInFlight.value.length > 0) return 'its media is still being uploaded'
+      const isQuestion = saveRight.value.is === 'held' || saveRight.value.is === 'stale'
+      return isQuestion ? 'which copy to keep has to be settled first' : 'the server hasn’t confirmed it yet'
+    },
     /** Keeps the vault's copy from being replaced while it is examined. Answers what ends that. */
     holdSaving: () => current.saver.hold(),
     /** The cloud's copy, which the editor shows, takes the place of the device's, which stays as a revision. */

@@ -1,5 +1,6 @@
 import type { UncleanProject } from '../../../../bridge/durability'
 import { filesOfDrafts, keptDrafts } from '../drafts'
+import { projectOf } from '../keptKeys'
 import { fileOfKept, projectsDeletedUnsaved } from '../keptProjects'
 import { draftEntry, type LibraryEntry } from './libraryEntry'
 
@@ -34,11 +35,15 @@ export class KeptEntries {
     }
   }
 
-  /** A draft shows in place of its file, until a listing that was asked for after it was sent. */
+  /**
+   * A draft shows in place of its file, until a listing that was asked for after it was sent. So does what was deleted
+   * in place of what is remembered of it.
+   */
   among(listed: readonly LibraryEntry[], atRoot: boolean): readonly LibraryEntry[] {
     const hidden = new Set([
       ...this.drafts.map(({ id }) => fileOfKept(id)),
       ...this.landed.filter(({ draftKey }) => !fileOfKept(draftKey)).map(({ fileId }) => fileId),
+      ...this.deleted.map(({ id }) => projectOf(id)),
     ])
     const others = listed.filter(({ id }) => !hidden.has(id))
     return atRoot ? [...this.drafts, ...this.deleted, ...others] : others

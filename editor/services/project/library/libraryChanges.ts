@@ -72,7 +72,10 @@ export class LibraryChanges {
           return VideoEditorApi.deleteProject(orgId, entry.id)
         })
       if (loose.length) requests.unshift(() => FilesApi.bulkDelete(orgId, { fileIds: loose }))
-      const failure = await deleteHere(orgId, () => firstFailure(requests, 'Could not delete that.'))
+      const projectIds = inCloud.filter(({ kind }) => kind === 'project').map(({ id }) => id)
+      const failure = await deleteHere(orgId, projectIds, () =>
+        firstFailure(requests, 'Could not delete that.'),
+      )
       return failure ?? refusal
     })
   }

@@ -21,6 +21,8 @@ export async function startRealCloud() {
     losesAnswersTo: null as RegExp | null,
     /** What the cloud answers in place of its work. */
     refusesWith: null as number | null,
+    /** Requests that it is too busy for. */
+    refuses: null as RegExp | null,
     delayMs: 0,
     /** Requests whose answer arrives only after `letGo`. */
     holds: null as RegExp | null,
@@ -33,7 +35,8 @@ export async function startRealCloud() {
     const request = `${init?.method ?? 'GET'} ${url.replace(apiBase, '')}`
     network.sent.push(request)
     if (network.delayMs) await new Promise(resolve => setTimeout(resolve, network.delayMs))
-    if (network.refusesWith) return new Response('{"error":"Not now"}', { status: network.refusesWith })
+    const refusal = network.refusesWith ?? (network.refuses?.test(request) ? 503 : null)
+    if (refusal) return new Response('{"error":"Not now"}', { status: refusal })
     const arrived = await realFetch(input, init)
     if (network.holds?.test(request)) await new Promise<void>(resolve => (network.letGo = resolve))
     if (network.losesAnswersTo?.test(request)) throw new TypeError('The connection was cut')
