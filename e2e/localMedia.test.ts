@@ -1,5 +1,5 @@
 import { copyFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
@@ -70,8 +70,9 @@ test('who signs out and in again finds the footage of this device in place', asy
 test('what is chosen in place of missing footage is measured, to be added at its full length', async () => {
   const first = await startApp()
   const file = join(first.dataDir, 'mine.mp4')
+  const other = join(first.dataDir, 'phone.mov')
   await copyFile(testMedia('timer-10s.mp4'), file)
-  const { page } = await first.restart({ env: { TOVU_PICK_FILES: file } })
+  const { page } = await first.restart({ env: { TOVU_PICK_FILES: [file, other].join(delimiter) } })
   await newProject(page)
   await page.getByRole('button', { name: 'Choose files' }).click()
   await page.getByTestId('elp-media').click()
@@ -79,9 +80,8 @@ test('what is chosen in place of missing footage is measured, to be added at its
   await rm(file)
   await page.getByRole('option').dblclick()
 
-  const chooser = page.waitForEvent('filechooser')
+  await copyFile(testMedia('red-2s.mp4'), other)
   await page.getByRole('button', { name: 'Locate…' }).click()
-  await (await chooser).setFiles(testMedia('red-2s.mp4'))
   await page.getByTestId('elp-media').getByText('00:02').waitFor()
   await page.getByTestId('elp-media').click()
   await page.getByText('00:00.0 → 00:02.0').waitFor()

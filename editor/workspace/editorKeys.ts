@@ -48,11 +48,13 @@ export function createEditorKeys({ comp, playback, showToast, isVisible, saveNow
       else playback.toggle()
       return true
     }
+    if (key === 'home' || key === 'end') {
+      playback.seek(key === 'home' ? 0 : comp.durationMs)
+      return true // the panel that was clicked last would scroll too
+    }
     if (key === 'backspace' || key === 'delete') comp.removeSelectedClips()
     else if (key === 'arrowleft') playback.nudge(-stepMs)
     else if (key === 'arrowright') playback.nudge(stepMs)
-    else if (key === 'home') playback.seek(0)
-    else if (key === 'end') playback.seek(comp.durationMs)
     else if (key === 's' && !withCommand) splitAtPlayhead()
     if (!withCommand) return false
 

@@ -18,3 +18,16 @@ test('a removed file is on the shelf again when undo brings its clips back', asy
   await settle()
   expect(onShelf()).toEqual(['harbour', 'beach'])
 })
+
+test('a clip that was copied in another project brings its file, and music has a list of its own', async () => {
+  const first = editorWith()
+  const footage = [video('beach'), { ...video('music:calm'), mimeType: 'audio/mpeg' }]
+  const clips = footage.map(media => first.comp.addFileClip(first.comp.mainTrack?.id ?? '', media))
+  first.comp.setSelection(clips.map(({ id }) => id))
+  first.comp.copySelection()
+
+  const { comp, editor } = editorWith()
+  comp.pasteClips(0)
+  await settle()
+  expect(editor.shelf.items.value).toMatchObject([{ orgFileId: 'beach', label: 'beach', durationMs: 3000 }])
+})

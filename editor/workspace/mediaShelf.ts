@@ -1,7 +1,7 @@
-import { shallowReactive, shallowRef, watch } from 'vue'
+import { shallowRef, watch } from 'vue'
 import { localMediaUrl } from '../model/media'
 import type { CompositionStore } from '../model/store'
-import type { MediaItem, ShelfItem } from '../model/types'
+import type { EditorClip, MediaItem, ShelfItem } from '../model/types'
 import type { LibraryItem } from '../panels/library/libraryItems'
 import { isPlaceholderLocalId } from '../services/project/journal/stash'
 
@@ -22,15 +22,16 @@ export function createMediaShelf(comp: CompositionStore) {
     set([...items.value, { ...item, ...(hasAudio === false && { hasAudio }) }])
   }
 
-  const removed = shallowReactive(new Map<string, LibraryItem>())
-  /** Undo brings the clips of a removed file back, and the file with them. */
+  /** What was taken off the shelf, as it was. */
+  const removed = new Map<string, LibraryItem>()
+  /** Clips that undo brings back, or that were copied in another project, bring their files. */
   watch(
-    () =>
-      [...removed.values()].filter(item => comp.composition.clips.some(c => c.orgFileId === item.orgFileId)),
-    returned => {
-      for (const item of returned) {
-        removed.delete(item.orgFileId)
-        add(item)
+    () => comp.composition.clips.map(({ id }) => id),
+    (_, before) => {
+      const known = new Set(before)
+      for (const clip of comp.composition.clips) {
+        const item = !known.has(clip.id) && !clip.voiceCleanup && fileOf(clip)
+        if (item) add(removed.get(item.orgFileId) ?? item)
       }
     },
   )
@@ -81,17 +82,23 @@ export function shelfOfLoaded(comp: CompositionStore): LibraryItem[] {
     const isLost = !item.srcUrl && isPlaceholderLocalId(item.orgFileId)
     if (item.orgFileId && !isLost && !found.has(item.orgFileId)) found.set(item.orgFileId, { ...item })
   }
-  for (const { orgFileId, srcUrl, mimeType, srcDurationMs, label } of clips) {
-    if (!orgFileId || orgFileId.startsWith('music:') || found.has(orgFileId)) continue
-    found.set(orgFileId, {
-      orgFileId,
-      srcUrl: srcUrl ?? localMediaUrl(orgFileId) ?? undefined,
-      mimeType,
-      durationMs: srcDurationMs,
-      label,
-    })
+  for (const clip of clips) {
+    const item = fileOf(clip)
+    if (item && !found.has(item.orgFileId)) found.set(item.orgFileId, item)
   }
   return [...found.values()]
+}
+
+/** What a clip knows of its file; null for music, which has a list of its own. */
+function fileOf({ orgFileId, srcUrl, mimeType, srcDurationMs, label }: EditorClip): LibraryItem | null {
+  if (!orgFileId || orgFileId.startsWith('music:')) return null
+  return {
+    orgFileId,
+    srcUrl: srcUrl ?? localMediaUrl(orgFileId) ?? undefined,
+    mimeType,
+    durationMs: srcDurationMs,
+    label,
+  }
 }
 
 /** The shelf item as the store takes it for a clip. */

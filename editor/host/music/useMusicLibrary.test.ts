@@ -67,3 +67,21 @@ test('a plain list is searched here, and a failure keeps what is listed only for
   expect(library.error.value).toBe('The music library could not be reached.')
   expect(library.tracks.value).toEqual([])
 })
+
+test('after a failure the next search asks again, and so does whoever looks at the music again', async () => {
+  answers = async () => null
+  const library = useMusicLibrary(ref('org'))
+  await library.load()
+  expect(library.error.value).not.toBeNull()
+  answers = async query => ({ tracks: [track(query.get('q') ?? 'all')], nextCursor: null })
+  library.setSearch('rain')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(library.error.value).toBeNull()
+  expect(library.tracks.value).toMatchObject([{ trackId: 'rain' }])
+
+  answers = async () => ({ tracks: [track('rain'), track('uploaded since')], nextCursor: null })
+  await library.load()
+  expect(library.tracks.value).toHaveLength(1)
+  await library.refresh()
+  expect(library.tracks.value).toHaveLength(2)
+})

@@ -20,6 +20,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
   const cursor = ref<string | null>(null)
   const isServerFiltered = ref(false)
   let loadedFor: string | null = null
+  let hasAsked = false
   let request = 0
   let filterTimer: ReturnType<typeof setTimeout> | undefined
   const index = new Map<string, MusicTrack>()
@@ -28,6 +29,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
   async function fetchPage(isMore: boolean): Promise<void> {
     const org = orgId.value
     if (!org) return
+    hasAsked = true
     const mine = ++request
     loadingMore.value = isMore
     loading.value = !isMore
@@ -43,7 +45,10 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
     loading.value = loadingMore.value = false
     if (!data) {
       error.value = 'The music library could not be reached.'
-      if (!isMore) tracks.value = []
+      if (!isMore) {
+        tracks.value = []
+        loadedFor = null // the next chance to ask counts
+      }
       return
     }
     for (const track of data.tracks) index.set(track.trackId, track)
@@ -55,15 +60,20 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
 
   /** Fetches the first page, unless it is there. */
   async function load(): Promise<void> {
+    if (loadedFor !== orgId.value) await refresh()
+  }
+
+  /** Fetches it again: songs may have come, or the library can be reached again. Longer lists keep their place. */
+  async function refresh(): Promise<void> {
     const org = orgId.value
-    if (!org || loadedFor === org) return
-    void ContentApi.listMusicProviders(org).then(
-      ({ data }) => {
-        if (data) providers.value = data
-      },
-      () => undefined,
-    )
+    if (!org || loading.value || tracks.value.length > pageSize) return
+    if (loadedFor !== org) void loadProviders(org)
     await fetchPage(false)
+  }
+
+  async function loadProviders(org: string): Promise<void> {
+    const { data } = await ContentApi.listMusicProviders(org).catch(() => ({ data: undefined }))
+    if (data) providers.value = data
   }
 
   async function loadMore(): Promise<void> {
@@ -73,7 +83,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
   const setter = (filter: Ref<string>) => (value: string) => {
     filter.value = value
     cursor.value = null
-    if (!loadedFor) return
+    if (!hasAsked) return
     clearTimeout(filterTimer)
     filterTimer = setTimeout(() => void fetchPage(false), filterPauseMs)
   }
@@ -115,6 +125,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
     moods: computed(() => [...new Set(tracks.value.flatMap(track => track.moods ?? []))].sort()),
     hasMore: computed(() => cursor.value !== null),
     load,
+    refresh,
     loadMore,
     providerOf,
     resolveTrackUrl,

@@ -21,14 +21,15 @@ const session = useEditorSession()
 const scope = effectScope()
 const applyReplacement = vi.fn()
 const chosen = new File(['x'], 'new.mp4', { type: 'video/mp4' })
+const chooseFile = vi.fn(async () => chosen)
 const notify = vi.fn()
-const open = () =>
+const open = (mimeType?: string) =>
   scope.run(() =>
     useClipUploads({
       orgId: () => 'org',
-      editor: () => ({ applyReplacement, comp: { clipById: () => undefined } }) as never,
+      editor: () => ({ applyReplacement, comp: { clipById: () => ({ mimeType }) } }) as never,
       notify,
-      chooseFile: async () => chosen,
+      chooseFile,
     }),
   ) as ReturnType<typeof useClipUploads>
 const transfer = (id: string) => session.mediaTransfers.value.find(candidate => candidate.id === id)
@@ -95,6 +96,53 @@ test('a replaced source plays at once, and its upload can be tried again', async
   session.retryMediaUpload(placeholderId)
   succeed('file-1')
   await vi.waitFor(() => expect(session.realIdFor(placeholderId)).toBe('file-1'))
+})
+
+const lost = { clipId: 'clip', previousId: 'was', unresolved: { fileName: 'x', reason: 'missing' as const } }
+
+test('a browser offers every film for a lost one, also those whose type it does not know', async () => {
+  const running = open('video/quicktime').replaceClipSource(lost)
+  await vi.waitFor(() => expect(finish).toHaveLength(1))
+  expect(chooseFile).toHaveBeenLastCalledWith('video/*,.mp4,.mov,.webm,.m4v,.mkv,.avi')
+  succeed('file-film')
+  await running
+})
+
+test('a file of this device takes the place of its like where it lies, and is sent to the cloud', async () => {
+  const file = (id: string, mimeType: string, sizeBytes = 9) => {
+    return { id, url: `tovu-local://${id}`, name: id, mimeType, sizeBytes }
+  }
+  const pickLocalMedia = vi.fn()
+  installEditorShell({
+    platform: 'desktop',
+    connection: { apiBase: '' },
+    capabilities: { pickLocalMedia: true },
+    pickLocalMedia,
+  })
+  applyReplacement.mockClear()
+  session.beginMediaUpload({ placeholderId: 'was', name: 'was' })
+  for (const [lostType, found, told] of [
+    ['video/mp4', file('photo.png', 'image/png'), '“photo.png” is no video — choose one to take its place'],
+    ['image/png', file('empty.png', 'image/png', 0), '“empty.png” couldn’t be read'],
+  ] as const) {
+    pickLocalMedia.mockResolvedValueOnce([found])
+    await open(lostType).replaceClipSource(lost)
+    expect(notify).toHaveBeenLastCalledWith(told, 'warning')
+  }
+  expect(applyReplacement).not.toHaveBeenCalled()
+
+  pickLocalMedia.mockResolvedValueOnce([file('photo.png', 'image/png')])
+  const running = open('image/jpeg').replaceClipSource(lost)
+  await vi.waitFor(() => expect(finish).toHaveLength(1))
+  const id = 'local:photo.png'
+  expect(applyReplacement).toHaveBeenCalledWith(
+    expect.objectContaining({ orgFileId: id, srcUrl: 'tovu-local://photo.png' }),
+  )
+  expect(transfer('was')).toBeDefined()
+  succeed('file-photo')
+  await running
+  expect(transfer(id)).toMatchObject({ status: 'done', orgFileId: 'file-photo' })
+  expect(transfer('was')).toBeUndefined()
 })
 
 test.each([

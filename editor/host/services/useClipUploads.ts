@@ -1,6 +1,9 @@
 import { onScopeDispose } from 'vue'
+import type { LocalMediaFile } from '../../../bridge/localMedia'
+import { extensionsFor, type MediaKind } from '../../../media/formats'
 import type { ShelfItem } from '../../model/types'
 import { useFileReveal } from '../../files/listing/useFileReveal'
+import { currentEditorShell } from '../../services/editorShell'
 import { FilesApi } from '../../services/filesApi'
 import { playableUrl } from '../../services/mediaAddress'
 import { messageOf } from '../../services/messageOf'
@@ -11,6 +14,7 @@ import { useEditorSession } from '../../services/project/useEditorSession'
 import { scrubErrorMessage } from '../../services/scrubErrorMessage'
 import type { CloudUploadItem, EditorHandle, ReplaceSourceRequest } from '../../workspace/editorContract'
 import type { Notify } from '../../workspace/editorToast'
+import { mediaOfDeviceFile } from '../../workspace/importing/foundMedia'
 
 interface Options {
   orgId: () => string | null
@@ -19,6 +23,22 @@ interface Options {
   /** Lets the person choose one file; null when they chose none. */
   chooseFile?: (accept: string) => Promise<File | null>
 }
+
+interface Upload extends CloudUploadItem {
+  onSent?: () => void
+}
+
+const kinds = ['video', 'image', 'audio'] as const
+const kindNames = { video: 'video', image: 'picture', audio: 'sound' }
+
+/** A file of an unknown type that could be read is a film. */
+const kindOf = (mimeType: string): MediaKind => kinds.find(kind => mimeType.startsWith(`${kind}/`)) ?? 'video'
+
+/** Browsers know few formats by their type alone. */
+const acceptedAs = (kind: MediaKind) => [
+  `${kind}/*`,
+  ...extensionsFor('offered', kind).map(extension => `.${extension}`),
+]
 
 /** Files that clips of the open project gain, send to the cloud or lose there. */
 export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFile }: Options) {
@@ -39,23 +59,42 @@ export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFi
   async function replaceClipSource({ clipId, previousId, unresolved }: ReplaceSourceRequest): Promise<void> {
     // What is lost is replaced by its like; what is there, by anything.
     const lostType = unresolved && editor()?.comp.clipById(clipId)?.mimeType
-    const kind = lostType?.split('/')[0]
-    const file = await chooseFile(kind ? `${kind}/*` : 'video/*,image/*,audio/*')
+    const kind = lostType ? kindOf(lostType) : undefined
+    const onSent = () => void (previousId && session.dismissMediaUpload(previousId))
+    const shell = currentEditorShell()
+    if (shell?.capabilities.pickLocalMedia) {
+      const [file] = (await shell.pickLocalMedia?.()) ?? []
+      return file && replaceFromDevice(file, kind, onSent)
+    }
+
+    const file = await chooseFile((kind ? [kind] : kinds).flatMap(acceptedAs).join())
     if (!file) return
     const placeholderId = pendingMediaId()
     const srcUrl = URL.createObjectURL(file)
     pageUrls.push(srcUrl)
     editor()?.applyReplacement({ orgFileId: placeholderId, srcUrl, mimeType: file.type, label: file.name })
     session.beginMediaUpload({ placeholderId, name: file.name })
-    await send(placeholderId, file, () => previousId && session.dismissMediaUpload(previousId))
+    await send(placeholderId, file, onSent)
+  }
+
+  /** The file plays from where it lies, also while it is sent. */
+  async function replaceFromDevice(file: LocalMediaFile, kind: MediaKind | undefined, onSent: () => void) {
+    const { name } = file
+    const media = await mediaOfDeviceFile(file).catch(() => null)
+    if (!media) return notify(`“${name}” couldn’t be read`, 'warning')
+    if (kind && kindOf(media.mimeType) !== kind)
+      return notify(`“${name}” is no ${kindNames[kind]} — choose one to take its place`, 'warning')
+    editor()?.applyReplacement(media)
+    const { orgFileId: id, srcUrl: url, mimeType } = media
+    await uploadToCloud([{ id, url, name, mimeType, onSent }])
   }
 
   // ---- Clips of this device on their way to the cloud, one at a time ----
 
-  const queue: CloudUploadItem[] = []
+  const queue: Upload[] = []
   let isRunning = false
 
-  async function uploadToCloud(items: readonly CloudUploadItem[]): Promise<void> {
+  async function uploadToCloud(items: readonly Upload[]): Promise<void> {
     const isUnderWay = ({ id }: CloudUploadItem) =>
       queue.some(item => item.id === id) ||
       session.mediaTransfers.value.some(transfer => transfer.id === id && transfer.status === 'uploading')
@@ -71,13 +110,14 @@ export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFi
   }
 
   /** The journal may owe the cloud the same file: one of the two sends it, and both know the outcome. */
-  const uploadDeviceClip = (item: CloudUploadItem) =>
+  const uploadDeviceClip = (item: Upload) =>
     withStashedUpload(grantOf(item), async fileId => {
-      if (fileId) session.completeMediaUpload(item.id, fileId)
-      else await sendDeviceClip(item)
+      if (!fileId) return sendDeviceClip(item)
+      session.completeMediaUpload(item.id, fileId)
+      item.onSent?.()
     })
 
-  async function sendDeviceClip(item: CloudUploadItem): Promise<void> {
+  async function sendDeviceClip(item: Upload): Promise<void> {
     const { id, url, name, mimeType } = item
     let bytes: Blob
     let lastModified: number | undefined
@@ -100,6 +140,7 @@ export function useClipUploads({ orgId, editor, notify, chooseFile = chooseOneFi
     await send(id, file, () => {
       const fileId = session.realIdFor(id)
       if (fileId) markJournalUploaded(grantOf(item), fileId)
+      item.onSent?.()
     })
   }
 

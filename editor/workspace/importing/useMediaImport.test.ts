@@ -240,3 +240,18 @@ test('the library fills the selected slots of a template one after another, and 
   addShelfItemAtPlayhead(photo('peak'))
   expect(comp.clipsOf('m').map(({ label }) => label)).toEqual(['hut', 'lake', 'peak'])
 })
+
+test('music that can’t be fetched is not added, and told', async () => {
+  const fetched = vi.fn().mockRejectedValueOnce(new Error('offline')).mockResolvedValueOnce(null)
+  const { comp, editor, imports, notices, run, toasts } = open({ resolveTrackUrl: fetched })
+  const { addMusicTrack } = run(() => useMediaAdding(editor, notices, imports))
+  const track = { trackId: 'calm', name: 'Calm', durationSeconds: 5 }
+  await addMusicTrack(track)
+  await addMusicTrack(track)
+  expect(comp.composition.clips).toEqual([])
+  fetched.mockResolvedValueOnce('blob:calm')
+  await addMusicTrack(track)
+  expect(comp.composition.clips).toMatchObject([{ srcUrl: 'blob:calm', durationMs: 5000 }])
+  const told = '“Calm” couldn’t be loaded — try again'
+  expect(toasts).toEqual([told, told, '♫ Calm added'])
+})

@@ -24,5 +24,7 @@ export interface MusicLibrary {
   setSearch(text: string): void
   setMood(mood: string): void
   loadMore(): Promise<void>
+  /** For when somebody looks at the music again. */
+  refresh?(): Promise<void>
   licenceOf(track: MusicTrack): MusicLicence | null
 }
