@@ -116,6 +116,7 @@ export interface RenderAspect {
  */
 export const RENDER_FILTERS: readonly string[] = [
   ...['color', 'fps', 'trim', 'tpad', 'loop', 'reverse', 'setpts', 'settb', 'setsar', 'format', 'null'],
+  'setparams',
   ...['scale', 'pad', 'crop', 'rotate', 'perspective', 'displace', 'concat', 'xfade', 'split', 'overlay'],
   ...['blend', 'alphaextract', 'alphamerge', 'premultiply', 'unpremultiply', 'geq', 'eq', 'negate'],
   ...['lut1d', 'lutrgb', 'colorchannelmixer', 'noise', 'gblur', 'convolution', 'rgbashift', 'drawbox'],

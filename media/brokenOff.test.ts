@@ -21,11 +21,14 @@ function longBox(type: string, size: number, toldSize = size): Buffer {
   return bytes
 }
 
+const emptyBoxes = Array.from({ length: 2000 }, () => box('free', 8))
+
 test.each([
   { film: 'all there', rest: [box('mdat', 90)], isBroken: false },
   { film: 'cut off', rest: [box('mdat', 90, 91)], isBroken: true },
   { film: 'of many gigabytes that is cut off', rest: [longBox('mdat', 90, 5e9)], isBroken: true },
   { film: 'that goes on to the end of its file', rest: [box('mdat', 90, 0)], isBroken: false },
+  { film: 'of nothing but empty boxes', rest: [...emptyBoxes, box('mdat', 90, 91)], isBroken: false },
   { film: 'with stray bytes behind it', rest: [box('mdat', 90), Buffer.from('end')], isBroken: false },
 ])('a film $film', async ({ rest, isBroken }) => {
   const path = join(folder, 'film.mp4')

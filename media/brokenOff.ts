@@ -18,17 +18,19 @@ export async function isBrokenOff(path: string): Promise<boolean> {
 }
 
 const knownBoxes = ['ftyp', 'moov', 'free', 'skip', 'wide', 'uuid', 'mdat']
+/** Films have a dozen at most. A file made of empty ones would be read for hours. */
+const mostBoxes = 1000
 
 /** Where the pictures and sounds of an MP4 or QuickTime file end. It is a row of boxes that tell their size. */
 async function boxesEnd(file: FileHandle, fileSize: number): Promise<number | null> {
   let [type, at] = ['', 0]
-  while (at < fileSize) {
+  for (let boxes = 0; at < fileSize; boxes++) {
     const head = Buffer.alloc(16) // anew, for less than that may be left
     await file.read(head, 0, head.length, at)
     type = head.toString('latin1', 4, 8)
     const shortSize = head.readUInt32BE(0)
     const size = shortSize === 1 ? Number(head.readBigUInt64BE(8)) : shortSize
-    if (!knownBoxes.includes(type) || size < 8) return null
+    if (!knownBoxes.includes(type) || size < 8 || boxes === mostBoxes) return null
     at += size
   }
   return type === 'mdat' ? at : null

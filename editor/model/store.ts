@@ -22,6 +22,7 @@ import type { KeyframeEdit } from './store/selection'
 import { shapeAnchorEdits } from './store/shapeAnchors'
 import { speedAndFadeEdits } from './store/speedAndFades'
 import { splitEdits } from './store/splitting'
+import { fillsFrame } from './store/state'
 import { trackEdits } from './store/trackEdits'
 import { trimEdits } from './store/trimming'
 import { valueReaders } from './store/valuesAt'
@@ -137,7 +138,7 @@ export interface CompositionStore {
   // ---- Layers ----
   canAddTrack(kind: TrackKind): boolean
   addTrack(kind: TrackKind, options?: { afterTrackId?: string; autoCreated?: boolean }): EditorTrack | null
-  /** The first audio layer, made when there is none. Live. */
+  /** The first audio layer that is switched on, made when there is none. Live. */
   ensureAudioTrack(): EditorTrack
   ensureAudioTrackPublic(): EditorTrack
   trackKindOf(trackId: string): TrackKind | null
@@ -290,6 +291,8 @@ export interface CompositionStore {
   setShapeAnchorY(clipId: string, anchor: 'top' | 'center' | 'bottom'): void
   /** Live. */
   setClipTransform(clipId: string, patch: Partial<ClipTransform>): void
+  /** Back to the place and size of a new clip on its layer, for good. What else moves in it goes on. */
+  resetClipPlace(clipId: string): void
   /** Live unless `snapshot` is true; `commitColor` then makes the step, back to before the first live call. */
   setClipColor(clipId: string, grade: ColorGrade | null, options?: StepOption): void
   commitColor(clipId: string): void
@@ -417,7 +420,7 @@ export function createCompositionStore(): CompositionStore {
     ...animatedPropEdits(state, keyframes, clipValues),
     ...valueReaders(state),
     ...fxEdits(state),
-    keyframeParts: (clip, layerKind) => keyframeRows(clip, layerKind, state.isMainClip(clip)),
+    keyframeParts: (clip, layerKind) => keyframeRows(clip, layerKind, fillsFrame(state, clip)),
     exportPayload: () => renderPayload(copyOf(composition)),
     tidyAnalysisPayload() {
       const payload = renderPayload(copyOf(composition))

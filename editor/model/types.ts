@@ -175,6 +175,8 @@ export interface Keyframe extends Easing {
 export interface SpeedCurve {
   points: { atPct: number; speed: number }[]
   smooth: boolean
+  /** Where a cut left only a part of a ramp: all of it, and between which of its positions the clip plays. */
+  whole?: Pick<SpeedCurve, 'points' | 'smooth'> & { from: number; to: number }
 }
 
 export type FadeCurve = 'linear' | 'exponential' | 'logistic'

@@ -96,21 +96,39 @@ export function motionPresetKeyframes(
 
 const ORIGIN: ClipTransform = { xPct: 50, yPct: 50, scale: 1 }
 
-/**
- * A camera motion lasts as long as its clip. Answers its keyframes for another length of the clip, and null for
- * keyframes that are no such motion or were moved since.
- */
+const pathOf = (key: string, lengthMs: number) => motionPresetKeyframes(key, lengthMs, ORIGIN, true)
+
+/** The camera motion that keyframes make; none when they are no such motion or were moved since. */
+function motionOf(keyframes: readonly Keyframe[], clipMs: number): string | undefined {
+  return Object.keys(motions).find(key => isSamePath(keyframes, pathOf(key, clipMs)))
+}
+
+/** A camera motion lasts as long as its clip. Answers its keyframes for another length, null for other keyframes. */
 export function motionForLength(
   keyframes: readonly Keyframe[],
   fromMs: number,
   toMs: number,
 ): Keyframe[] | null {
-  const path = (key: string, lengthMs: number) => motionPresetKeyframes(key, lengthMs, ORIGIN, true)
-  const key = Object.keys(motions).find(name => isSamePath(keyframes, path(name, fromMs)))
+  const key = motionOf(keyframes, fromMs)
   if (!key) return null
-  const stretched = path(key, toMs)
+  const stretched = pathOf(key, toMs)
   return keyframes.map((keyframe, i) => ({ ...keyframe, atMs: stretched[i]?.atMs ?? keyframe.atMs }))
 }
+
+/** The places of a camera motion when the picture fills the frame; null for keyframes that make none. */
+export function motionOverFrame(
+  keyframes: readonly Keyframe[],
+  clipMs: number,
+  aspect: number,
+): ClipTransform[] | null {
+  const key = motionOf(keyframes, clipMs)
+  if (!key) return null
+  const path = motionPresetKeyframes(key, clipMs, ORIGIN, true, coverOf(aspect))
+  return path.map(({ xPct = 50, yPct = 50, scale = 1 }) => ({ xPct, yPct, scale }))
+}
+
+/** How much a picture that lies whole in the frame must grow to leave no bars. */
+export const coverOf = (aspect: number) => Math.max(aspect, 1 / aspect)
 
 /** Whether both go the same way at the same times, wherever they begin. */
 function isSamePath(some: readonly Keyframe[], others: readonly Keyframe[]): boolean {

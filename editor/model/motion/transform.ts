@@ -21,7 +21,12 @@ export function clampTransform(transform: ClipTransform, isMain: boolean): ClipT
       scale: clamp(transform.scale, OVERLAY_MIN_SCALE, MAX_LAYER_SCALE),
     }
   }
-  const scale = clamp(transform.scale, MIN_MAIN_SCALE, MAX_LAYER_SCALE)
+  return coveringFrame({ ...transform, scale: Math.min(transform.scale, MAX_LAYER_SCALE) })
+}
+
+/** The nearest place where a picture of the main layer leaves no part of the frame empty. */
+export function coveringFrame(transform: ClipTransform): ClipTransform {
+  const scale = Math.max(transform.scale, MIN_MAIN_SCALE)
   const reach = (scale - 1) * 50
   return {
     xPct: clamp(transform.xPct, 50 - reach, 50 + reach),
@@ -56,15 +61,4 @@ export function transformAt(
     scale: between(a.scale, b.scale, isMain ? 'zoom' : 'size', base.scale),
     rotateDeg: between(a.rotateDeg, b.rotateDeg, 'rotation', 0),
   }
-}
-
-/**
- * Gives a main picture that goes to another layer the size it had: there the scale is its width, while on the main
- * layer it fits into the frame. `aspect` is its own width by height, in units of the frame's.
- */
-export function keepMainSize(clip: Pick<EditorClip, 'keyframes' | 'transform'>, aspect: number): void {
-  const fit = Math.min(1, aspect)
-  const place = clip.transform ?? defaultTransform(true)
-  clip.transform = { ...place, scale: place.scale * fit }
-  for (const keyframe of clip.keyframes ?? []) if (keyframe.scale) keyframe.scale *= fit
 }

@@ -165,6 +165,18 @@ describe('blocks', () => {
     expect(kinds).toEqual(['circle', 'line', 'rect'])
   })
 
+  test('nothing new lands on a layer that is switched off, unless it is asked for there', () => {
+    const comp = compWith([])
+    for (const trackId of ['T', 'V', 'A', 'B']) comp.toggleTrackDisabled(trackId)
+    const added = [comp.addTextClip('title', 0), comp.addShapeClip('rect', 0)].map(
+      clip => clip?.trackId ?? '',
+    )
+    const isOff = (trackId: string) =>
+      comp.composition.tracks.find(({ id }) => id === trackId)?.disabled ?? false
+    expect([...added, comp.ensureAudioTrack().id].map(isOff)).toEqual([false, false, false])
+    expect(comp.addTextClip('title', 0, 'T')?.trackId).toBe('T')
+  })
+
   test('a title stands at the playhead, on a layer of its own among captions and other titles', () => {
     const comp = compWith([])
     comp.addCaptionClips([{ startMs: 0, endMs: 9000, text: 'Spoken' }])
@@ -209,6 +221,23 @@ describe('sound', () => {
     expect(clipOf(comp, 'M1')).toMatchObject({ muted: true, volume: 1, audioDetached: true })
     expect(clipOf(comp, 'M1')).not.toHaveProperty('eq')
     expect(comp.detachAudio('M1')).toBeNull()
+  })
+
+  test('taken off a film keeps its keyframes, and is heard when the film was', () => {
+    const places = { xPct: 50, yPct: 50, scale: 1, opacity: 1 }
+    const loud = { atMs: 0, easing: 'hold' as const, volume: 0.1 }
+    const film = { startMs: 0, durationMs: 2000, keyframes: [{ ...places, ...loud }] }
+    const comp = compWith([
+      { id: 'M1', ...film },
+      { id: 'V1', ...film },
+    ])
+    for (const trackId of ['A', 'V']) comp.toggleTrackDisabled(trackId)
+    const sounds = ['M1', 'V1'].map(id => comp.detachAudio(id))
+    expect(sounds).toMatchObject([
+      { trackId: 'B', keyframes: [loud] },
+      { trackId: 'A', keyframes: [loud] },
+    ])
+    expect(clipOf(comp, 'M1').keyframes).toBeUndefined()
   })
 
   test('belongs to the audio clip once a film and its sound are unlinked', () => {

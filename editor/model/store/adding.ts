@@ -1,11 +1,19 @@
 import { clipEndMs, isAudioMime, isImageMime, NO_LENGTH_LIMIT } from '../media'
+import { keyframesOf, removeChannels, SOUND_CHANNELS } from '../motion/keyframeChannels'
 import { shapePreset } from '../shapes'
 import { textPreset } from '../text/textPresets'
 import type { EditorClip, EditorTrack, MediaItem, SourceType } from '../types'
 import { DEFAULT_STILL_MS, MIN_CLIP_MS } from '../limits'
 import { clamp } from '../numbers'
 import { copyOf } from './copies'
-import { canAddLayer, insertLayer, isCaptionLayer, isLinkedElsewhere, settleLayers } from './layers'
+import {
+  canAddLayer,
+  insertLayer,
+  isCaptionLayer,
+  isLinkedElsewhere,
+  isSwitchedOff,
+  settleLayers,
+} from './layers'
 import {
   AI_VIDEO_MS,
   animateLength,
@@ -183,7 +191,7 @@ export function addEdits(state: StoreState) {
       const asked = state.track(trackId)
       const isFull = !canAddLayer(state, 'text')
       const ordinary = composition.tracks.filter(
-        track => track.kind === 'text' && !isCaptionLayer(state, track),
+        track => track.kind === 'text' && !isSwitchedOff(track) && !isCaptionLayer(state, track),
       )
       const free = ordinary.find(track => isOpenAt(track, startMs)) ?? (isFull ? ordinary[0] : undefined)
       const found = asked?.kind === 'text' ? asked : free
@@ -208,7 +216,8 @@ export function addEdits(state: StoreState) {
         asked?.kind === 'video'
           ? asked
           : composition.tracks.find(
-              track => track.kind === 'video' && !track.isMain && isOpenAt(track, startMs),
+              track =>
+                track.kind === 'video' && !track.isMain && !isSwitchedOff(track) && isOpenAt(track, startMs),
             )
       if (!found && !canAddLayer(state, 'video')) return null
       history.record()
@@ -233,19 +242,22 @@ export function addEdits(state: StoreState) {
     detachAudio(clipId: string): EditorClip | null {
       const clip = state.clip(clipId)
       if (!clip || !ownsItsSound(clip)) return null
+      const isOff = isSwitchedOff(state.track(clip.trackId))
       const free = composition.tracks.find(
-        ({ id, kind }) =>
-          kind === 'audio' &&
-          firstFreeStart(state.clipsOf(id), clip.startMs, clip.durationMs) === clip.startMs,
+        track =>
+          track.kind === 'audio' &&
+          isSwitchedOff(track) === isOff &&
+          firstFreeStart(state.clipsOf(track.id), clip.startMs, clip.durationMs) === clip.startMs,
       )
       if (!free && !canAddLayer(state, 'audio')) return null
       history.record()
-      const track = free ?? insertLayer(state, 'audio', 'bottom')
+      const track = free ?? insertLayer(state, 'audio', 'bottom', isOff ? { disabled: true } : {})
       if (!track) return null
 
       const { orgFileId, srcUrl, mimeType, srcDurationMs, startMs, durationMs, inMs, volume } = clip
       const { speed, speedCurve, reversed, eq } = clip
       const { fadeInMs, fadeOutMs, fadeInCurve, fadeOutCurve } = clip
+      const keyframes = keyframesOf(clip, SOUND_CHANNELS)
       const sound = newClip(track.id, 'file', {
         orgFileId,
         srcUrl,
@@ -259,12 +271,14 @@ export function addEdits(state: StoreState) {
         speedCurve,
         reversed,
         eq,
+        keyframes: keyframes.length > 0 ? keyframes : undefined,
         ...(fadeInMs && { fadeInMs, fadeInCurve }),
         ...(fadeOutMs && { fadeOutMs, fadeOutCurve }),
         label: `${clip.label || 'Clip'} audio`,
       })
       Object.assign(clip, { muted: true, volume: 1, audioDetached: true })
       delete clip.eq
+      removeChannels(clip, SOUND_CHANNELS)
       return addAndSelect(copyOf(sound))
     },
 

@@ -7,7 +7,7 @@ import type { AnimatedValues } from './animatedValues'
 import { editKey, type clipValueEdits } from './clipValues'
 import { assignFields, copyOf } from './copies'
 import type { keyframeEdits } from './keyframeEdits'
-import type { StoreState } from './state'
+import { fillsFrame, type StoreState } from './state'
 import { clipTime, volumeAt } from './valuesAt'
 
 const MOVABLE = ['xPct', 'yPct', 'scale', 'rotateDeg', 'opacity', 'fontSizePct', 'volume'] as const
@@ -161,7 +161,7 @@ export function animatedPropEdits(
         return
       }
       history.recordCoalesced(editKey('whole', clipId, values))
-      offsetAnimation(clip, clipMs, values, state.isMainClip(clip))
+      offsetAnimation(clip, clipMs, values, fillsFrame(state, clip))
     },
   }
 }

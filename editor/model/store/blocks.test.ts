@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { NO_LENGTH_LIMIT } from '../media'
 import { createCompositionStore } from '../store'
 import { clipOf, compWith } from '../testing/sampleComp'
 import { assetToken } from './blocks'
@@ -45,6 +46,14 @@ describe('facts about files hold in every state that undo can bring back', () =>
     store.cancelGesture()
     expect(clipOf(store, 'M1')).toMatchObject({ orgFileId: 'real', volume: 1 })
   })
+})
+
+test('a file in place of another one has a length of its own', () => {
+  const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 5000, srcDurationMs: 9000 }])
+  comp.resolveClipSource('M1', { orgFileId: 'shorter', srcUrl: 'u', durationMs: 3000 })
+  expect(clipOf(comp, 'M1')).toMatchObject({ durationMs: 5000, srcDurationMs: 3000 })
+  comp.resolveClipSource('M1', { orgFileId: 'photo', srcUrl: 'v', mimeType: 'image/png' })
+  expect(clipOf(comp, 'M1').srcDurationMs).toBe(NO_LENGTH_LIMIT)
 })
 
 describe('AI blocks', () => {

@@ -210,6 +210,28 @@ describe('keyframes', () => {
     expect(clipOf(comp, 'M1').keyframes?.[0]).toMatchObject({ xPct: 50, scale: 1 })
   })
 
+  test('of place and size go alone when those are reset, and all of them when nothing else moves', () => {
+    const place = { xPct: 20, yPct: 30, scale: 0.5, rotateDeg: 20 }
+    const keyed = (opacity: number, volume?: number): Keyframe[] =>
+      [0, 1000].map(atMs => ({ atMs, easing: 'linear', ...place, opacity, ...(volume && { volume }) }))
+    const comp = compWith([
+      { id: 'V1', startMs: 0, durationMs: 1000, keyframes: keyed(0.5, 0.1) },
+      { id: 'V2', startMs: 1000, durationMs: 1000, keyframes: keyed(0.5) },
+    ])
+    for (const id of ['V1', 'V2']) comp.resetClipPlace(id)
+    const [first, second] = ['V1', 'V2'].map(id => clipOf(comp, id))
+    expect(first?.keyframes).toMatchObject([{ opacity: 0.5, volume: 0.1 }, { atMs: 1000 }])
+    expect(first?.keyframes?.[0]).not.toHaveProperty('scale')
+    expect(second).toMatchObject({
+      opacity: 0.5,
+      transform: { xPct: 50, yPct: 50, scale: 0.4, rotateDeg: 0 },
+    })
+    expect(second?.keyframes).toBeUndefined()
+    comp.undo()
+    expect(clipOf(comp, 'V2').keyframes).toHaveLength(2)
+    expect(clipOf(comp, 'V1').keyframes?.[0]).not.toHaveProperty('scale')
+  })
+
   test('easings of single channels replace the older list of held ones', () => {
     const comp = moving([at(0, { hold: ['opacity'], easing: 'ease-in' })])
     comp.setPropertyEasing('V1', 0, 'position', 'custom')

@@ -1,7 +1,8 @@
 import { toRaw } from 'vue'
 import { MAX_LOOK_EFFECTS, MIN_CLIP_MS } from '../limits'
 import { isNeutralGrade } from '../look/grade'
-import { motionPresetKeyframes } from '../motion/cameraMotions'
+import { coverOf, motionPresetKeyframes } from '../motion/cameraMotions'
+import { PLACE_CHANNELS, removeChannels } from '../motion/keyframeChannels'
 import { clampTransform, defaultTransform } from '../motion/transform'
 import { isFlatEq } from '../sound/eq'
 import { rewordCaption } from '../text/rewordCaption'
@@ -21,7 +22,7 @@ import { assignFields } from './copies'
 import { refitMovement } from './cuts'
 import { settleLayers } from './layers'
 import type { StepOption } from './options'
-import type { StoreState } from './state'
+import { fillsFrame, type StoreState } from './state'
 
 /** Numbers that are none would spread through everything that is computed from them. */
 export function soundFields<T extends object>(patch: Partial<T>): Partial<T> {
@@ -92,9 +93,19 @@ export function clipValueEdits(state: StoreState) {
 
     setClipTransform(clipId: string, patch: Partial<ClipTransform>): void {
       for (const clip of members(clipId)) {
-        const isMain = state.isMainClip(clip)
+        const isMain = fillsFrame(state, clip)
         const base = clip.transform ?? defaultTransform(isMain)
         clip.transform = clampTransform({ ...base, ...soundFields(patch) }, isMain)
+      }
+    },
+
+    resetClipPlace(clipId: string): void {
+      const clips = members(clipId)
+      if (clips.length === 0) return
+      history.record()
+      for (const clip of clips) {
+        removeChannels(clip, PLACE_CHANNELS)
+        clip.transform = { ...defaultTransform(fillsFrame(state, clip)), rotateDeg: 0 }
       }
     },
 
@@ -151,11 +162,11 @@ export function clipValueEdits(state: StoreState) {
     applyMotionPreset(clipId: string, presetKey: string, pictureAspect?: number): boolean {
       const clip = state.clip(clipId)
       if (!clip || clip.text) return false
-      const isMain = state.isMainClip(clip)
+      const isMain = fillsFrame(state, clip)
       const base = clip.transform ?? defaultTransform(isMain)
       const { width, height } = state.composition
       const toFrame = pictureAspect ? (pictureAspect * height) / width : 1
-      const cover = isMain ? Math.max(toFrame, 1 / toFrame) : 1
+      const cover = isMain ? coverOf(toFrame) : 1
       const keyframes = motionPresetKeyframes(presetKey, clip.durationMs, base, isMain, cover)
       if (keyframes.length === 0) return false
       history.record()

@@ -1,9 +1,8 @@
 import { clipEndMs, makeId } from '../media'
-import { keepMainSize } from '../motion/transform'
-import { pictureAspects } from '../pictureAspects'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
+import { putOnLayer } from './changingLayers'
 import { copyOf } from './copies'
-import { insertLayer, settleLayers, sweepAutoLayers } from './layers'
+import { insertLayer, isSwitchedOff, settleLayers, sweepAutoLayers } from './layers'
 import { duplicateOf } from './newClips'
 import { askedTime, firstFreeStart, isFree } from './placing'
 import type { StoreState } from './state'
@@ -32,6 +31,11 @@ export function reviseClipboard(
   change: (clip: EditorClip) => void,
 ): void {
   for (const { clip } of clipboard.items) if (concerns(clip)) change(clip)
+}
+
+/** Somebody else works here from now on, or elsewhere. */
+export function emptyClipboard(): void {
+  clipboard = EMPTY
 }
 
 /** New ids for old ones, the same for each old one. */
@@ -65,13 +69,6 @@ export function clipboardEdits(state: StoreState) {
     }
   }
 
-  /** A picture's shape beside the frame's; the frame's own while it isn't known. */
-  function aspectInFrame({ srcUrl = '', animate }: EditorClip): number {
-    const frame = composition.width / composition.height
-    const own = animate ? animate.width / animate.height : pictureAspects.get(srcUrl)
-    return (own ?? frame) / frame
-  }
-
   function paste({ items }: EditorClipboard, atMs: number): string[] {
     if (items.length === 0) return []
     history.record()
@@ -81,12 +78,15 @@ export function clipboardEdits(state: StoreState) {
     const newCompound = renamer('cmp')
 
     function layerFor({ trackId, kind }: ClipboardItem, startMs: number, durationMs: number) {
-      const isOpen = (track: EditorTrack | undefined) =>
-        track?.kind === kind && isFree(state.clipsOf(track.id), startMs, durationMs)
       const own = state.track(trackId)
+      const isOff = isSwitchedOff(own)
+      const isOpen = (track: EditorTrack | undefined) =>
+        track?.kind === kind &&
+        isSwitchedOff(track) === isOff &&
+        isFree(state.clipsOf(track.id), startMs, durationMs)
       return (
         [chosen.get(trackId), own, ...composition.tracks].find(isOpen) ??
-        insertLayer(state, kind, kind === 'video' ? 'top' : 'bottom') ??
+        insertLayer(state, kind, kind === 'video' ? 'top' : 'bottom', isOff ? { disabled: true } : {}) ??
         own ??
         composition.tracks.find(track => track.kind === kind)
       )
@@ -99,8 +99,7 @@ export function clipboardEdits(state: StoreState) {
       if (!track) return []
       chosen.set(item.trackId, track)
       const clip = duplicateOf(item.clip)
-      clip.trackId = track.id
-      if (item.isMain && !track.isMain && !clip.shape) keepMainSize(clip, aspectInFrame(clip))
+      putOnLayer(state, clip, track.id, item.isMain)
       const others = state.clipsOf(track.id)
       // Overlaps too small to matter must not send a clip behind the next one, away from what it is linked to.
       const fits = isFree(others, startMs, durationMs)

@@ -2,41 +2,24 @@ import { toRaw } from 'vue'
 import { fxOfClipPart, fxOfTrimmedClip, fxStretched } from '../fx/parts'
 import { isImageMime } from '../media'
 import { motionForLength } from '../motion/cameraMotions'
-import { clamp, lerp, times } from '../numbers'
-import { normalizeSpeedCurve, sourceOffsetAt, speedAt } from '../timing/speed'
-import type { EditorClip, FxSpan, Keyframe, SpeedCurve } from '../types'
+import { clamp } from '../numbers'
+import { rampOfPart, sourceUntil } from '../timing/rampParts'
+import type { EditorClip, FxSpan, Keyframe } from '../types'
 import { keyframesOfPart } from './cutKeyframes'
 import { duplicateOf } from './newClips'
 
-/** Points along a smooth ramp that make a piece of it straight enough not to tell. */
-const SMOOTH_STEPS = 24
-
-/** The part of a speed ramp between two positions, stretched over the whole of a new clip. */
-function cutSpeedCurve(curve: SpeedCurve, from: number, to: number): SpeedCurve {
-  if (from <= 0 && to >= 1) return curve
-  const { points, smooth } = normalizeSpeedCurve(curve)
-  const inside = points.map(({ atPct }) => atPct).filter(atPct => atPct > from && atPct < to)
-  // A piece of a smooth stretch does not start and end at rest, so it is drawn with straight lines.
-  const between = smooth ? times(SMOOTH_STEPS - 1, i => lerp(from, to, (i + 1) / SMOOTH_STEPS)) : []
-  const places = [...new Set([from, ...inside, ...between, to])].sort((a, b) => a - b)
-  return normalizeSpeedCurve({
-    points: places.map(atPct => ({ atPct: (atPct - from) / (to - from), speed: speedAt(curve, atPct) })),
-    smooth: false,
-  })
-}
-
 /**
  * What the stretch of a clip between two of its times needs, to show what it showed: its length, in-point and
- * speed. A reversed clip plays its source from the far end.
+ * speed. It may reach beyond the clip. A reversed clip plays its source from the far end.
  */
-function playbackOfPart(clip: EditorClip, fromMs: number, toMs: number) {
-  const before = sourceOffsetAt(clip, fromMs)
-  const after = sourceOffsetAt(clip, clip.durationMs) - sourceOffsetAt(clip, toMs)
+export function playbackOfPart(clip: EditorClip, fromMs: number, toMs: number) {
+  const before = sourceUntil(clip, fromMs)
+  const after = sourceUntil(clip, clip.durationMs) - sourceUntil(clip, toMs)
   const { durationMs, speedCurve } = clip
   return {
     durationMs: toMs - fromMs,
-    inMs: clip.inMs + Math.max(0, clip.reversed ? after : before),
-    ...(speedCurve && { speedCurve: cutSpeedCurve(speedCurve, fromMs / durationMs, toMs / durationMs) }),
+    inMs: Math.max(0, clip.inMs + (clip.reversed ? after : before)),
+    ...(speedCurve && { speedCurve: rampOfPart({ speedCurve, durationMs }, fromMs, toMs) }),
   }
 }
 

@@ -1,18 +1,10 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { fxRampState, presenceFxStates } from '../fx/states'
-import { parseColor } from '../look/color'
 import { GRADE_DEFAULTS } from '../look/grade'
-import { channelAt, opacityAt } from '../motion/keyframes'
-import { transformAt } from '../motion/transform'
-import { sourceTimeAt } from '../timing/speed'
+import { SPEED_RAMPS } from '../timing/speedRamps'
 import type { CompositionStore } from '../store'
 import type { EditorClip, FxSpan, Gradient, Keyframe } from '../types'
 import { clipOf, compWith, layout, linkedPair, sourcePart, type ClipSketch } from '../testing/sampleComp'
-
-/** The moment of the source that is shown at a time on the timeline. */
-function shownAt(clip: EditorClip, atMs: number): number {
-  return clip.inMs + sourceTimeAt(clip, atMs - clip.startMs)
-}
+import { differencesOf, shownAt, shownValues } from '../testing/shownValues'
 
 function clipAt(comp: CompositionStore, trackId: string, atMs: number): EditorClip {
   const found = comp
@@ -101,44 +93,6 @@ const fx = (type: string, startMs: number, durationMs: number, params = {}): FxS
 })
 const lasting = [fx('snow', 0, 4000), fx('neon', 1000, 800), fx('fade', 1100, 1500), fx('glitch', 2400, 1600)]
 
-/** All that can move in a clip, at a time on the timeline. */
-function valuesOf(clip: EditorClip, atMs: number, comp: CompositionStore) {
-  const clipMs = atMs - clip.startMs
-  const isMain = clip.trackId === 'M'
-  return {
-    place: !clip.text && transformAt(clip, clipMs, isMain),
-    textPlace: ['xPct', 'yPct', 'fontSizePct'].map(key =>
-      channelAt(
-        clip,
-        keyframe => keyframe[key as 'xPct'],
-        clipMs,
-        key === 'fontSizePct' ? 'textSize' : 'position',
-      ),
-    ),
-    opacity: opacityAt(clip, clipMs),
-    fill: comp.fillAtPlayhead(clip, atMs),
-    glow: comp.layerEffectsAtPlayhead(clip, atMs)?.outerGlow?.opacity,
-    shape: comp.shapeAtPlayhead(clip, atMs),
-    grade: comp.gradeAtPlayhead(clip, atMs),
-    volume: comp.volumeAtPlayhead(clip, atMs),
-    ramps: fxRampState(clip, clipMs, 'text', 1000, 1000),
-    presences: presenceFxStates(clip, clipMs).map(({ level, clockMs }) => [level, clockMs]),
-  }
-}
-
-/** Curves are kept with three decimals and colours with eight bits. */
-function expectAlike(value: unknown, expected: unknown, path: string): void {
-  if (typeof value === 'number' && typeof expected === 'number') {
-    expect(Math.abs(value - expected), `${path}: ${value}, was ${expected}`).toBeLessThan(0.25)
-  } else if (typeof value === 'string' && typeof expected === 'string') {
-    const difference = parseColor(value).map((part, i) => Math.abs(part - (parseColor(expected)[i] ?? NaN)))
-    expect(Math.max(...difference), `${path}: ${value}, was ${expected}`).toBeLessThan(3)
-  } else if (value && expected && typeof value === 'object') {
-    for (const [key, part] of Object.entries(expected))
-      expectAlike((value as Record<string, unknown>)[key], part, `${path}.${key}`)
-  } else expect(value, path).toEqual(expected)
-}
-
 describe('whatever is cut off, the rest shows what it showed', () => {
   const kinds: [string, Partial<EditorClip>][] = [
     ['plain', {}],
@@ -159,8 +113,12 @@ describe('whatever is cut off, the rest shows what it showed', () => {
     ['head', comp => comp.removeRanges([{ startMs: 0, endMs: 600 }]), atMs => atMs - 600],
     ['tail', comp => comp.removeRanges([{ startMs: 3500, endMs: 9000 }]), atMs => atMs],
   ]
+  const trims: typeof cuts = [
+    ['trimmed start', comp => comp.trimClip(comp.composition.clips[0]?.id ?? '', 'start', 600), at => at],
+    ['trimmed end', comp => comp.trimClip(comp.composition.clips[0]?.id ?? '', 'end', -500), at => at],
+  ]
   const cases = kinds.flatMap(([kind, fields]) =>
-    cuts.map(([cut, run, now]) => ({ kind, fields, cut, run, now })),
+    [...cuts, ...trims].map(([cut, run, now]) => ({ kind, fields, cut, run, now })),
   )
 
   test.each(cases)('$kind: $cut', ({ fields, run, now }) => {
@@ -181,29 +139,61 @@ describe('whatever is cut off, the rest shows what it showed', () => {
     ['a shape', { id: 'V1', startMs: 0, durationMs: 4000, ...aShape, keyframes: shapeMoves }],
     ['effects', { id: 'T1', startMs: 0, durationMs: 4000, fx: lasting }],
   ]
-  const trims: typeof cuts = [
+  const changes: typeof cuts = [
     ...cuts,
+    ...trims,
     [
       'split off its last keyframe',
       comp => comp.splitAtPlayhead(3800, comp.composition.clips[0]?.id),
       at => at,
     ],
-    ['trimmed start', comp => comp.trimClip(comp.composition.clips[0]?.id ?? '', 'start', 600), at => at],
-    ['trimmed end', comp => comp.trimClip(comp.composition.clips[0]?.id ?? '', 'end', -500), at => at],
   ]
   const moves = moving.flatMap(([kind, clip]) =>
-    trims.map(([cut, run, now]) => ({ kind, clip, cut, run, now })),
+    changes.map(([cut, run, now]) => ({ kind, clip, cut, run, now })),
   )
 
   test.each(moves)('$kind that moves: $cut', ({ clip, run, now }) => {
     const comp = compWith([clip])
     comp.selectClip(clip.id)
     const track = clip.id.charAt(0)
-    const looksAt = (atMs: number) => valuesOf(clipAt(comp, track, atMs), atMs, comp)
+    const looksAt = (atMs: number) => shownValues(comp, clipAt(comp, track, atMs), atMs)
     const times = [640, 900, 1290, 2010, 2600, 3390]
     const before = times.map(looksAt)
     run(comp)
-    times.forEach((atMs, i) => expectAlike(looksAt(now(atMs)), before[i], `at ${atMs}`))
+    const apart = times.flatMap((atMs, i) => differencesOf(looksAt(now(atMs)), before[i], `at ${atMs}`))
+    expect(apart).toEqual([])
+  })
+
+  test.each(kinds)('%s, pulled out again after any cut, shows it all as before', (_kind, fields) => {
+    const comp = compWith([{ id: 'M1', startMs: 2000, durationMs: 4000, inMs: 5000, ...fields }])
+    const shownNow = () => [2000, 2700, 3250, 4100, 5400].map(atMs => shownAt(clipOf(comp, 'M1'), atMs))
+    const before = shownNow()
+    const { speedCurve } = clipOf(comp, 'M1')
+    comp.trimClip('M1', 'end', -900)
+    comp.trimClip('M1', 'start', 800)
+    const right = comp.splitAtPlayhead(4000, 'M1')
+    comp.removeClip(right?.id ?? '')
+    comp.trimClip('M1', 'start', -800)
+    comp.trimClip('M1', 'end', 2000)
+    shownNow().forEach((shownMs, i) => expect(Math.abs(shownMs - (before[i] ?? NaN))).toBeLessThan(15))
+    expect(clipOf(comp, 'M1').speedCurve).toEqual(speedCurve)
+  })
+
+  test('a ramp is whole again once its source is used up as before', () => {
+    const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 10_000, srcDurationMs: 10_000 }])
+    const hero = SPEED_RAMPS.find(({ key }) => key === 'hero')?.curve ?? null
+    comp.setSpeedCurve('M1', hero)
+    for (const deltaMs of [-2000, 90_000]) comp.trimClip('M1', 'end', deltaMs)
+    expect(clipOf(comp, 'M1').speedCurve).toEqual(hero)
+  })
+
+  test('a ramp that is pulled out beyond its own end stops where the source does', () => {
+    const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 4000, srcDurationMs: 10_000, ...ramp(true) }])
+    const before = shownAt(clipOf(comp, 'M1'), 1300)
+    comp.trimClip('M1', 'end', 90_000)
+    const clip = clipOf(comp, 'M1')
+    expect(shownAt(clip, 1300)).toBeCloseTo(before, -1)
+    expect(Math.abs(shownAt(clip, clip.durationMs) - 10_000)).toBeLessThan(15)
   })
 
   test.each(['start', 'end'] as const)('a reversed clip trimmed at its %s', edge => {

@@ -1,6 +1,7 @@
 import { MAX_LAYERS_PER_KIND } from '../limits'
 import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
+import { isSwitchedOff } from './layers'
 import { collides, firstFreeStart, isFree, middleOf } from './placing'
 
 /** Where every clip of a drag would land. Times are whole milliseconds on the timeline. */
@@ -374,8 +375,10 @@ function planPass(
   }
 
   function movePartnerAway(move: DragMove, clip: EditorClip, trackId: string): boolean {
-    const free = scene.tracks.find(({ id, kind }) => {
-      if (id === trackId || kind !== kindOf(trackId)) return false
+    const from = scene.tracks.find(({ id }) => id === trackId)
+    const free = scene.tracks.find(track => {
+      const { id, kind } = track
+      if (id === trackId || kind !== from?.kind || isSwitchedOff(track) !== isSwitchedOff(from)) return false
       const planned = plan.moves.filter(other => other !== move && other.trackId === id)
       return (
         isFree(staying(id), move.startMs, clip.durationMs) &&

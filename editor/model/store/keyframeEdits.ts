@@ -23,7 +23,7 @@ import { soundFields, type clipValueEdits } from './clipValues'
 import { assignFields, copyOf } from './copies'
 import { setKeyframes } from './cuts'
 import type { StepOption } from './options'
-import type { StoreState } from './state'
+import { fillsFrame, type StoreState } from './state'
 import { clipTime, eqAt, frameAt, gradeAt, volumeAt } from './valuesAt'
 
 type SeededChannel = 'color' | 'gradient' | 'effects' | 'shape' | 'volume' | 'eq'
@@ -54,7 +54,7 @@ function sampleValues(clip: EditorClip, clipMs: number, isMain: boolean): Keyfra
       ...(isKeyed('effects') && { effects: layerEffectsAt(clip, clipMs) ?? {} }),
     }
   }
-  const { xPct, yPct, scale, rotateDeg = 0 } = transformAt(clip, clipMs, isMain && !shape)
+  const { xPct, yPct, scale, rotateDeg = 0 } = transformAt(clip, clipMs, isMain)
   const place = { ...start, xPct, yPct, scale, rotateDeg }
   if (shape) {
     return {
@@ -182,7 +182,7 @@ export function keyframeEdits(state: StoreState, values: ReturnType<typeof clipV
       const clipMs = clip ? clipTime(clip, atMs) : NaN
       if (!clip || !(clipMs >= 0 && clipMs <= clip.durationMs)) return null
       history.record()
-      const sample = copyOf(sampleValues(clip, clipMs, state.isMainClip(clip)))
+      const sample = copyOf(sampleValues(clip, clipMs, fillsFrame(state, clip)))
       const replaced = keyframeNear(clip, clipMs)
       const others = clip.keyframes?.filter(keyframe => keyframe !== replaced) ?? []
       const model = replaced ?? others.findLast(keyframe => keyframe.atMs < clipMs)
@@ -197,7 +197,7 @@ export function keyframeEdits(state: StoreState, values: ReturnType<typeof clipV
       const clip = state.clip(clipId)
       const keyframe = clip && keyframeNear(clip, clipTime(clip, atMs))
       if (!clip || !keyframe) return false
-      const isMain = state.isMainClip(clip)
+      const isMain = fillsFrame(state, clip)
       const seeded: SeededChannel[] = ['color', 'gradient', 'effects', 'volume', 'eq']
       if (clip.shape) seeded.push('shape')
       for (const channel of seeded) if (patch[channel] !== undefined) seedFarEnd(clip, keyframe, channel)

@@ -2,6 +2,7 @@ import { toRaw } from 'vue'
 import { MAX_LAYERS_PER_KIND, TRACK_HEIGHTS } from '../limits'
 import { clipEndMs, makeId } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
+import { putOnLayer } from './changingLayers'
 import { isFree, packMainTrack } from './placing'
 import type { StoreState } from './state'
 
@@ -50,6 +51,9 @@ export function insertLayer(
   return tracks[index] ?? null
 }
 
+/** Nobody sees or hears what lies on such a layer. What looks for a free one there would get lost. */
+export const isSwitchedOff = (track: EditorTrack | undefined): boolean => track?.disabled === true
+
 export function sweepAutoLayers({ composition }: StoreState): void {
   const used = new Set(composition.clips.map(({ trackId }) => trackId))
   const kept = toRaw(composition.tracks).filter(
@@ -63,12 +67,16 @@ export function moveAside(state: StoreState, clip: EditorClip): boolean {
   const from = state.track(clip.trackId)
   if (!from) return false
   const free = state.composition.tracks.find(
-    ({ id, kind, isMain }) =>
-      kind === from.kind && !isMain && isFree(state.clipsOf(id), clip.startMs, clip.durationMs),
+    track =>
+      track.kind === from.kind &&
+      !track.isMain &&
+      isSwitchedOff(track) === isSwitchedOff(from) &&
+      isFree(state.clipsOf(track.id), clip.startMs, clip.durationMs),
   )
   const place = from.kind === 'audio' ? { after: from.id } : { before: from.id }
-  const target = free ?? insertLayer(state, from.kind, place, { autoCreated: true })
-  if (target) clip.trackId = target.id
+  const fields = { autoCreated: true, ...(isSwitchedOff(from) && { disabled: true }) }
+  const target = free ?? insertLayer(state, from.kind, place, fields)
+  if (target) putOnLayer(state, clip, target.id)
   return target !== null
 }
 

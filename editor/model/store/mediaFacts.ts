@@ -1,6 +1,7 @@
 import type { EditorClip, MediaItem, UnresolvedSource } from '../types'
 import { reviseClipboard } from './clipboard'
 import { assignFields } from './copies'
+import { sourceLengthOf } from './newClips'
 import type { StoreState } from './state'
 
 /**
@@ -71,7 +72,7 @@ export function mediaFacts(state: StoreState) {
       const clip = state.clip(clipId)
       if (!clip) return
       history.record()
-      const { orgFileId, srcUrl, mimeType, label } = media
+      const { orgFileId, srcUrl, mimeType, durationMs, label } = media
       const sharing = clip.orgFileId
         ? composition.clips.filter(other => other.orgFileId === clip.orgFileId)
         : [clip]
@@ -81,6 +82,7 @@ export function mediaFacts(state: StoreState) {
           srcUrl,
           ...(mimeType && { mimeType }),
           ...(label && { label }),
+          srcDurationMs: sourceLengthOf({ mimeType: mimeType ?? user.mimeType ?? '', durationMs }),
           hasAudio: media.hasAudio === false ? false : undefined,
           unresolved: undefined,
           voiceCleanup: undefined, // of the former recording, which “Remove cleanup” would bring back

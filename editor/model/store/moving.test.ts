@@ -142,6 +142,31 @@ describe('to another layer', () => {
     expect(layout(comp, 'V')).toEqual(['M1 2200–3200'])
   })
 
+  test.each([
+    { motion: '', from: 1, to: 1 },
+    { motion: 'ken-burns', from: 1.03, to: 1.14 },
+  ])('a small picture fills the main layer, motion "$motion"', ({ motion, from, to }) => {
+    const transform = { xPct: 80, yPct: 20, scale: 0.3, rotateDeg: 10 }
+    const comp = compWith([{ ...second('V1', 0), transform }])
+    comp.applyMotionPreset('V1', motion)
+    comp.moveClipToTrack('V1', 'M', 0)
+    const scales = [0, 1000].map(atMs => comp.transformAtPlayhead(clipOf(comp, 'V1'), atMs).scale)
+    expect(scales[0]).toBeCloseTo(from)
+    expect(scales[1]).toBeCloseTo(to)
+    expect(clipOf(comp, 'V1').transform).toEqual({ xPct: 50, yPct: 50, scale: 1, rotateDeg: 0 })
+    comp.undo()
+    expect(clipOf(comp, 'V1').transform).toEqual(transform)
+  })
+
+  test('a move replaces keyframes instead of changing them, as whoever rehearses it shares them', () => {
+    const comp = compWith([second('V1', 0)])
+    comp.applyMotionPreset('V1', 'ken-burns')
+    const { keyframes = [] } = clipOf(comp, 'V1')
+    for (const trackId of ['M', 'V']) comp.moveClipToTrack('V1', trackId, 0)
+    expect(keyframes[0]?.scale).toBeCloseTo(0.412)
+    expect(clipOf(comp, 'V1').keyframes?.[0]?.scale).toBeCloseTo(1.03)
+  })
+
   test('a new layer is made beyond all of its kind, and stays', () => {
     const comp = compWith([second('M1', 0)])
     const below = comp.moveClipToNewLayer('M1', 'below', 500)

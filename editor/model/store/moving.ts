@@ -3,7 +3,8 @@ import { isCut } from '../clipTransitions'
 import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack } from '../types'
 import { planDrag, type DragOptions, type DragPlan, type DragScene } from './dragPlan'
-import { canAddLayer, insertLayer, settleLayers, sweepAutoLayers } from './layers'
+import { putOnLayer } from './changingLayers'
+import { canAddLayer, insertLayer, isSwitchedOff, settleLayers, sweepAutoLayers } from './layers'
 import { shiftClip } from './placing'
 import type { StoreState } from './state'
 
@@ -39,7 +40,10 @@ export function moveEdits(state: StoreState) {
       const beside =
         anchorTrackId && (place === 'above' ? { before: anchorTrackId } : { after: anchorTrackId })
       const where = beside || (place === 'above' ? 'top' : 'bottom')
-      const layer = insertLayer(state, kind, where, autoCreated ? { autoCreated } : {})
+      const layer = insertLayer(state, kind, where, {
+        ...(autoCreated && { autoCreated }),
+        ...(isSwitchedOff(state.track(anchorTrackId)) && { disabled: true }),
+      })
       if (layer) layers.set(key, layer.id)
     }
     return layers
@@ -66,7 +70,7 @@ export function moveEdits(state: StoreState) {
     for (const { id, spawnKey, startMs } of plan.displaced) {
       const clip = state.clip(id)
       if (!clip) continue
-      clip.trackId = layers.get(spawnKey) ?? clip.trackId
+      putOnLayer(state, clip, layers.get(spawnKey) ?? clip.trackId)
       place(clip, { startMs })
     }
 
@@ -87,7 +91,8 @@ export function moveEdits(state: StoreState) {
     const moved = plan.moves.flatMap(move => {
       const clip = state.clip(move.id)
       if (!clip) return []
-      clip.trackId = (move.spawnKey ? layers.get(move.spawnKey) : move.trackId) ?? clip.trackId
+      const trackId = move.spawnKey ? layers.get(move.spawnKey) : move.trackId
+      putOnLayer(state, clip, trackId ?? clip.trackId)
       place(clip, move)
       return [clip]
     })

@@ -44,7 +44,7 @@ function payloadClip(clip: EditorClip): PayloadClip {
     speed: clip.speed ?? 1,
     ...(reversed && { reversed }),
     ...(alphaVideo && { alphaVideo }),
-    ...(speedCurve && { speedCurve }),
+    ...(speedCurve && { speedCurve: { points: speedCurve.points, smooth: speedCurve.smooth } }),
     fadeInMs,
     fadeOutMs: Math.min(Math.round(clip.fadeOutMs ?? 0), durationMs - fadeInMs),
     fadeInCurve: clip.fadeInCurve ?? 'linear',

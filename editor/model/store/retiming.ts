@@ -1,4 +1,4 @@
-import { refitMovement } from './cuts'
+import { playbackOfPart, refitMovement } from './cuts'
 import { collides, shiftClip } from './placing'
 import { moveAside, settleLayers } from './layers'
 import type { StoreState } from './state'
@@ -21,7 +21,7 @@ export function retimingEdits(state: StoreState) {
         const shiftMs = startMs - clip.startMs
         for (const member of state.linkedWith(clip)) {
           const formerMs = member.durationMs
-          member.durationMs = durationMs
+          Object.assign(member, playbackOfPart(member, 0, durationMs))
           refitMovement(member, formerMs, 0, state.isMainClip(member))
           shiftClip(state, member, shiftMs)
           moved.add(member.id)

@@ -124,6 +124,19 @@ describe('loading', () => {
     expect(comp.snapshotForSave().composition).not.toHaveProperty('chapters')
   })
 
+  test('a picture that an earlier version left small on the main layer fills the frame', () => {
+    const transform = { xPct: 70, yPct: 50, scale: 0.4 }
+    const keyframes = [0, 500].map(atMs => ({ atMs, easing: 'linear' as const, ...transform }))
+    const comp = compWith([
+      { id: 'M1', startMs: 0, durationMs: 1000, transform },
+      { id: 'M2', startMs: 1000, durationMs: 1000, keyframes },
+      { id: 'V1', startMs: 0, durationMs: 1000, transform },
+    ])
+    const places = comp.composition.clips.map(clip => comp.transformAtPlayhead(clip, clip.startMs))
+    const full = { xPct: 50, yPct: 50, scale: 1 }
+    expect(places).toMatchObject([full, full, transform])
+  })
+
   test('nothing that nobody is working on stays marked as being made', () => {
     const comp = compWith([])
     const ai = comp.addAiBlock('V', 'video')

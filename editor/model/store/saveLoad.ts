@@ -2,6 +2,7 @@ import { toRaw } from 'vue'
 import { MAX_EXTRA_ASPECTS, soundFps } from '../limits'
 import { isAudioMime, localMediaUrl, makeId } from '../media'
 import { migrateLegacyFx } from '../fx/legacy'
+import { fillFrame, isSmallerThanFrame } from '../motion/layerSize'
 import type {
   AspectKey,
   EditorClip,
@@ -134,6 +135,12 @@ export function saveAndLoad(state: StoreState) {
         settleBlocks(clip)
       }
 
+      const tracks = soundLayers(source.tracks, clips)
+      const mainId = tracks.find(({ isMain }) => isMain)?.id
+      for (const clip of clips) {
+        if (clip.trackId === mainId && !clip.shape && isSmallerThanFrame(clip)) fillFrame(clip, 1)
+      }
+
       startAfresh()
       for (const [key, value] of Object.entries(source)) {
         if (!KNOWN_FIELDS.has(key) && key !== '__proto__')
@@ -144,7 +151,7 @@ export function saveAndLoad(state: StoreState) {
         height: size(source.height) ?? 1080,
         fps: size(source.fps) ?? 30,
         extraAspects: [...new Set(readAspects(source.extraAspects))].slice(0, MAX_EXTRA_ASPECTS),
-        tracks: soundLayers(source.tracks, clips),
+        tracks,
         clips,
         shelf: (listOf(readShelfItem)(source.shelf) ?? []).map(withUrl),
         cloudSync: source.cloudSync === true,

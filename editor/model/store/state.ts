@@ -29,6 +29,11 @@ export interface StoreState {
   combinedWith(clip: EditorClip): EditorClip[]
 }
 
+/** Whether a clip fills the frame, as the pictures of the main layer do. Shapes have a size of their own there too. */
+export function fillsFrame(state: StoreState, clip: EditorClip): boolean {
+  return state.isMainClip(clip) && !clip.shape
+}
+
 export function inStartOrder(clips: readonly EditorClip[]): EditorClip[] {
   // Each start is read once: reading a reactive record costs more than sorting.
   return clips

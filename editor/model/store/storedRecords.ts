@@ -71,10 +71,18 @@ const linear = () => ({ easing: 'linear' }) as const
 const easing = record<Easing>(easingFields, [], linear)
 const point = record<CurvePoint>({ x: number, y: number }, ['x', 'y'])
 
+const rampFields = {
+  points: listOf(record({ atPct: within(0, 1), speed: within(MIN_SPEED, MAX_SPEED) }, ['atPct', 'speed'])),
+  smooth: flag,
+}
+const wholeRamp = record({ ...rampFields, from: number, to: number }, ['points', 'smooth', 'from', 'to'])
 const speedCurve = record<SpeedCurve>(
   {
-    points: listOf(record({ atPct: within(0, 1), speed: within(MIN_SPEED, MAX_SPEED) }, ['atPct', 'speed'])),
-    smooth: flag,
+    ...rampFields,
+    whole(value) {
+      const whole = wholeRamp(value)
+      return whole && whole.from < whole.to ? whole : undefined
+    },
   },
   ['points'],
   () => ({ smooth: false }),

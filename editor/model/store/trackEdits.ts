@@ -2,8 +2,9 @@ import { toRaw } from 'vue'
 import { clamp } from '../numbers'
 import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
+import { putOnLayer } from './changingLayers'
 import { copyOf } from './copies'
-import { canAddLayer, insertLayer, newLayer, settleLayers, sweepAutoLayers } from './layers'
+import { canAddLayer, insertLayer, isSwitchedOff, newLayer, settleLayers, sweepAutoLayers } from './layers'
 import { duplicateOf } from './newClips'
 import { endOfLast, firstFreeStart, neighborLimits, packMainTrack } from './placing'
 import type { StoreState } from './state'
@@ -22,9 +23,11 @@ export function trackEdits(state: StoreState) {
   }
 
   function ensureAudioTrack(): EditorTrack {
-    const first = composition.tracks.find(({ kind }) => kind === 'audio')
+    const layers = composition.tracks.filter(({ kind }) => kind === 'audio')
+    const first =
+      layers.find(layer => !isSwitchedOff(layer)) ?? (canAddLayer(state, 'audio') ? null : layers[0])
     if (first) return first
-    const track = newLayer('audio', 'Audio 1')
+    const track = newLayer('audio', `Audio ${layers.length + 1}`)
     composition.tracks.push(track)
     return state.track(track.id) ?? track
   }
@@ -74,7 +77,8 @@ export function trackEdits(state: StoreState) {
       const { height, disabled } = source
       const track = insertLayer(state, source.kind, { after: trackId }, copyOf({ height, disabled }))
       if (!track) return null
-      const copies = state.clipsOf(trackId).map(clip => ({ ...duplicateOf(clip), trackId: track.id }))
+      const copies = state.clipsOf(trackId).map(duplicateOf)
+      for (const copy of copies) putOnLayer(state, copy, track.id)
       composition.clips.push(...copies)
       return track
     },

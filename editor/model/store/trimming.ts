@@ -1,9 +1,10 @@
 import { MIN_CLIP_MS } from '../limits'
 import { clipEndMs, NO_LENGTH_LIMIT } from '../media'
 import { clamp } from '../numbers'
-import { clipMeanSpeed, sourceSpanMs } from '../timing/speed'
+import { growthWithin } from '../timing/rampParts'
+import { sourceSpanMs } from '../timing/speed'
 import type { EditorClip } from '../types'
-import { refitMovement, shiftWords } from './cuts'
+import { playbackOfPart, refitMovement, shiftWords } from './cuts'
 import { settleLayers } from './layers'
 import { isMagnetic, neighborLimits, packMainTrack } from './placing'
 import type { StoreState } from './state'
@@ -32,32 +33,28 @@ function trimAiVideo(clip: EditorClip, edge: Edge, deltaMs: number, limits: Limi
 type Limits = ReturnType<typeof neighborLimits>
 const NO_LIMITS: Limits = { prevEndMs: -Infinity, nextStartMs: Infinity }
 
-/** Source that lies unused beyond the clip's edge, in timeline time. */
-function unusedSourceMs(clip: EditorClip, edge: Edge): number {
-  if (clip.sourceType !== 'file') return Infinity
-  const speed = clipMeanSpeed(clip)
-  const isSourceStart = (edge === 'start') !== (clip.reversed === true)
-  if (isSourceStart) return clip.inMs / speed
-  if (clip.srcDurationMs === undefined) return Infinity
-  return Math.max(0, clip.srcDurationMs - clip.inMs - sourceSpanMs(clip)) / speed
+/** How far the clip can be pulled out at an edge before its source ends. */
+export function roomInSource(clip: EditorClip, edge: Edge): number {
+  const { sourceType, srcDurationMs = Infinity, inMs, reversed = false } = clip
+  if (sourceType !== 'file') return Infinity
+  const isSourceStart = (edge === 'start') !== reversed
+  const unusedMs = isSourceStart ? inMs : Math.max(0, srcDurationMs - inMs - sourceSpanMs(clip))
+  return growthWithin(clip, edge, unusedMs)
 }
 
 function trimStart(clip: EditorClip, deltaMs: number, roomMs: number): void {
-  const lowest = -Math.min(unusedSourceMs(clip, 'start'), roomMs)
+  const lowest = -Math.min(roomInSource(clip, 'start'), roomMs)
   const shiftMs = Math.round(Math.min(Math.max(deltaMs, lowest), clip.durationMs - MIN_CLIP_MS))
   if (shiftMs === 0) return
-  if (!clip.reversed) clip.inMs = Math.max(0, clip.inMs + shiftMs * clipMeanSpeed(clip))
+  Object.assign(clip, playbackOfPart(clip, shiftMs, clip.durationMs))
   clip.startMs += shiftMs
-  clip.durationMs -= shiftMs
   shiftWords(clip, -shiftMs)
 }
 
 function trimEnd(clip: EditorClip, deltaMs: number, roomMs: number): void {
-  const longest = clip.durationMs + Math.min(unusedSourceMs(clip, 'end'), roomMs)
+  const longest = clip.durationMs + Math.min(roomInSource(clip, 'end'), roomMs)
   const lengthMs = Math.round(Math.min(Math.max(MIN_CLIP_MS, clip.durationMs + deltaMs), longest))
-  const grownMs = lengthMs - clip.durationMs
-  if (clip.reversed) clip.inMs = Math.max(0, clip.inMs - grownMs * clipMeanSpeed(clip))
-  clip.durationMs = lengthMs
+  Object.assign(clip, playbackOfPart(clip, 0, lengthMs))
 }
 
 /** Trims a clip as far as its source and its neighbours allow. On the magnetic track neighbours make way. */
@@ -119,7 +116,8 @@ export function trimEdits(state: StoreState) {
         if (patch.durationMs !== undefined) {
           const longest = sourceMs === NO_LENGTH_LIMIT ? Infinity : sourceMs - member.inMs
           const formerMs = member.durationMs
-          member.durationMs = Math.max(MIN_CLIP_MS, Math.min(Math.round(patch.durationMs), longest))
+          const lengthMs = Math.max(MIN_CLIP_MS, Math.min(Math.round(patch.durationMs), longest))
+          Object.assign(member, playbackOfPart(member, 0, lengthMs), { inMs: member.inMs })
           refitMovement(member, formerMs, 0, state.isMainClip(member))
         }
       }

@@ -8,7 +8,7 @@ import { transformAt } from '../motion/transform'
 import { lerp } from '../numbers'
 import { flatEq, lerpEq } from '../sound/eq'
 import type { AudioEq, ClipFrame, ColorGrade, EditorClip, Keyframe } from '../types'
-import type { StoreState } from './state'
+import { fillsFrame, type StoreState } from './state'
 
 export function clipTime(clip: EditorClip, atMs: number): number {
   return Math.round(atMs - clip.startMs)
@@ -70,6 +70,6 @@ export function valueReaders(state: StoreState) {
     volumeAtPlayhead: readAt(volumeAt),
     eqAtPlayhead: readAt(eqAt),
     transformAtPlayhead: (clip: EditorClip, atMs: number) =>
-      transformAt(clip, atMs - clip.startMs, state.isMainClip(clip)),
+      transformAt(clip, atMs - clip.startMs, fillsFrame(state, clip)),
   }
 }

@@ -49,6 +49,7 @@ type NoEdit =
   | 'init'
   | 'loadComposition'
   | 'ensureAudioTrackPublic'
+  | 'resetClipPlace' // a longer table would make other edits of the seeds that have found faults
 
 // `splitAtPlayhead` and its like end like a reader's name but edit.
 type EditName = Exclude<Functions<CompositionStore>, NoEdit> | 'splitAtPlayhead' | 'splitSelectedAtPlayhead'

@@ -45,7 +45,7 @@ export function snapCandidates(
 /** Size of a layer in percent of the stage. The main picture fills it anyway, so only its position snaps. */
 export function layerExtent(preview: PreviewContext, clip: EditorClip): Extent {
   const { comp, playback, stageSize, mediaAspect } = preview
-  if (comp.isMainClip(clip)) return NO_EXTENT
+  if (comp.isMainClip(clip) && !clip.shape) return NO_EXTENT
   const atMs = playback.playheadMs.value
   const { scale } = comp.transformAtPlayhead(clip, atMs)
   const shape = comp.shapeAtPlayhead(clip, atMs)

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'vue'
 import type { FxRampState } from '../../model/fx/states'
 import { DEFAULT_FRAME_RADIUS_PCT } from '../../model/look/frame'
+import { coveringFrame } from '../../model/motion/transform'
 import type { ClipFrame, EditorClip } from '../../model/types'
 import type { FrameContext } from './frameContext'
 
@@ -18,7 +19,8 @@ const px = (value: number) => `${value}px`
 /** The main picture fills the frame at scale 1; others are as wide as their scale says. */
 export function layerBox(context: FrameContext, clip: EditorClip, isMain: boolean): LayerBox {
   const { comp, timeMs, stage } = context
-  const { xPct, yPct, scale, rotateDeg = 0 } = comp.transformAtPlayhead(clip, timeMs)
+  const place = comp.transformAtPlayhead(clip, timeMs)
+  const { xPct, yPct, scale, rotateDeg = 0 } = isMain ? coveringFrame(place) : place
   const cx = (xPct / 100) * stage.width
   const cy = (yPct / 100) * stage.height
   const w = stage.width * scale

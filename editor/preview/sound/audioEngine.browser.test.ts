@@ -39,6 +39,16 @@ test('plays louder than an element could by itself, and equalised', async () => 
   engine.unrouteElement(element)
 })
 
+test('a voice is as loud beside surround sound, and in it', async () => {
+  const { engine, first } = await startEngine()
+  const surround = await play(engine, soundUrl(20, tone(900), 8))
+  const voice = await play(engine, soundUrl(20, tone(500)))
+  const heard = (hz: number) => () => levelOf(first.take(), hz)
+  await expect.poll(heard(500)).toBeGreaterThan(0.18) // recorded at 0.2
+  await expect.poll(heard(900)).toBeGreaterThan(0.4) // the left speaker and parts of two others
+  for (const element of [surround, voice]) engine.unrouteElement(element)
+})
+
 test('seeks and pauses happen in silence, one at a time', async () => {
   const { engine, first } = await startEngine()
   const element = await play(engine, soundUrl(10, tone(500)))

@@ -54,7 +54,12 @@ export function createAudioEngine(createContext = () => new AudioContext()): Aud
     if (output) return output
     try {
       const context = createContext()
-      const master = new GainNode(context, { gain: masterLevel })
+      // As stereo from here on: among surround sound a single channel would be played 3 dB quieter.
+      const master = new GainNode(context, {
+        gain: masterLevel,
+        channelCount: 2,
+        channelCountMode: 'explicit',
+      })
       master.connect(context.destination)
       output = { context, master }
     } catch {

@@ -23,6 +23,9 @@ export function createSoundChain(
   const filter = (type: BiquadFilterType, frequency: number, Q: number) =>
     new BiquadFilterNode(context, { type, frequency, Q })
   const highPass = filter('highpass', LOWEST_HZ, CUT_Q_DB)
+  // Browsers make stereo of 5.1, but of 7.1 they would leave out all but two channels, and with them the voices.
+  highPass.channelCount = 6
+  highPass.channelCountMode = 'clamped-max'
   const bands = EQ_BANDS.map(({ hz }) => filter('peaking', hz, EQ_BAND_Q))
   const lowPass = filter('lowpass', HIGHEST_HZ, CUT_Q_DB)
   const clipGain = new GainNode(context)

@@ -34,9 +34,10 @@ export function composeLayer(
   filters: PreviewFilter[],
 ): PreviewLayer {
   const { comp, timeMs } = context
-  const layer = emptyLayer(trackId, z, comp.mainTrack?.id === trackId)
   const clips = clipsOfTrack(comp, trackId)
   const clip = clips.find(candidate => covers(candidate, timeMs))
+  // A shape has a size of its own on every layer.
+  const layer = emptyLayer(trackId, z, comp.mainTrack?.id === trackId && !clip?.shape)
   if (!clip) {
     sources.media.showNone(trackId, clips)
     return layer

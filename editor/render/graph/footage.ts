@@ -66,7 +66,10 @@ export function footage(
   const stretch = stretchOf(context, piece)
   // A moving picture can only be read from its start, and is never over.
   const isFilm = !facts?.animated
-  const { fromMs, toMs } = isFilm ? sourceStretch(clip, stretch) : { fromMs: 0, toMs: stretch.toMs }
+  const endMs = isFilm ? Math.min(sourceEndMs(clip), facts?.durationMs ?? Infinity) : Infinity
+  const { fromMs, toMs, isOver } = isFilm
+    ? sourceStretch(clip, stretch, endMs)
+    : { fromMs: 0, toMs: stretch.toMs, isOver: false }
   const input = graph.video({
     source,
     seekS: fromMs / 1000,
@@ -75,16 +78,16 @@ export function footage(
     ...(!isFilm && { animated: true as const }),
   })
   const exact = [`tpad=stop=-1:stop_mode=clone`, `trim=end_frame=${num(frames)}`]
+  const timed = [speedFilter(clip, stretch, fromMs), `fps=${num(fps)}:start_time=0`]
+  const lastFrame = ['reverse', 'trim=end_frame=1']
   const shown = graph.chain(input, [
-    speedFilter(clip, stretch, fromMs),
-    `fps=${num(fps)}:start_time=0`,
+    ...(isOver ? lastFrame : timed),
     ...fit,
     ...(hdr ? ordinaryRange(context.luts, hdr) : []),
     ...finish,
-    ...exact,
-    clip.reversed && 'reverse',
+    ...(isOver ? [repeated(context, frames)] : [...exact, clip.reversed && 'reverse']),
   ])
-  if (!isFilm || toMs < sourceEndMs(clip) - 1000) return shown
+  if (toMs < endMs - 1000) return shown
   // A film can end before its sound does, and then there may be no frame that could stand still.
   const { w, h } = sizeOf(fit)
   const black = graph.chain([], [`color=black:s=${w}x${h}:r=${num(fps)}`, ...finish])
@@ -100,12 +103,15 @@ function stretchOf({ grid }: ChunkContext, { clip, first, frames }: FootagePiece
   return { fromMs: grid.msAt(first) - clip.startMs, toMs: grid.msAt(first + frames) - clip.startMs }
 }
 
-/** What has to be read of the source. */
-function sourceStretch(clip: EditorClip, stretch: ClipStretch): ClipStretch {
+/** What has to be read of the source; `isOver` where all of the stretch lies behind its end. */
+function sourceStretch(clip: EditorClip, stretch: ClipStretch, endMs: number) {
   const [a, b] = [sourceMsAt(clip, stretch.fromMs), sourceMsAt(clip, stretch.toMs)]
-  const endMs = sourceEndMs(clip)
   const fromMs = clamp(Math.min(a, b) - LEAD_MS, 0, Math.max(0, endMs - 2 * LEAD_MS))
-  return { fromMs: Math.round(fromMs), toMs: Math.ceil(clamp(Math.max(a, b), fromMs, endMs)) }
+  return {
+    fromMs: Math.round(fromMs),
+    toMs: Math.ceil(clamp(Math.max(a, b), fromMs, endMs)),
+    isOver: Math.min(a, b) >= endMs,
+  }
 }
 
 /**

@@ -1,6 +1,6 @@
 import { isImageMime } from '../../model/media'
 import { clamp, even, num } from '../../model/numbers'
-import type { EditorClip } from '../../model/types'
+import type { ClipTransform, EditorClip } from '../../model/types'
 import type { ChunkContext } from './chunkContext'
 import type { SourceFacts } from '../plan/planOptions'
 import { scaledTo } from './footage'
@@ -91,9 +91,17 @@ function visiblePart(picture: number, magnified: number, windowAt: number, windo
   return { from, length, at: clamp(start + from, 0, window - length), isHidden }
 }
 
+export type MainPlace = Pick<ClipTransform, 'xPct' | 'yPct' | 'scale'>
+
+/** Where a main picture lies at a keyframe, or as long as it stands still. A keyframe may say nothing about that. */
+export function mainPlace({ transform, keyframes }: EditorClip, keyframe = keyframes?.[0]): MainPlace {
+  const { xPct = 50, yPct = 50, scale = 1 } = transform ?? {}
+  return { xPct: keyframe?.xPct ?? xPct, yPct: keyframe?.yPct ?? yPct, scale: keyframe?.scale ?? scale }
+}
+
 /** A zoom that stands still is made by fitting the picture at its full size, so that it stays sharp. */
 export function staticKenBurnsFilter(clip: EditorClip, { w, h }: Size): Zoom {
-  const { xPct = 50, yPct = 50, scale = 1 } = clip.keyframes?.[0] ?? clip.transform ?? {}
+  const { xPct, yPct, scale } = mainPlace(clip)
   if (scale <= 1.001) return { w, h, x: 0, y: 0 }
   const corner = (size: number, magnified: number, pct: number) =>
     2 * Math.round(clamp(magnified / 2 - (pct / 100) * size, 0, magnified - size) / 2)

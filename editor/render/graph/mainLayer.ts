@@ -6,7 +6,7 @@ import { fxSpansOfMode } from '../../model/fx/catalog'
 import { clipTime, plain, type ChunkContext } from './chunkContext'
 import type { Filters } from './filterGraph'
 import { footage, hasAlpha, type FootagePiece } from './footage'
-import { frameFit, type FrameFit } from './frameFit'
+import { frameFit, mainPlace, type FrameFit, type MainPlace } from './frameFit'
 import { fxRampExprs } from './fxRampExprs'
 import { fadeExpr, opacityExpr, pictureLevels, product } from './levels'
 import { gradedLayer } from './grades'
@@ -20,22 +20,26 @@ export function mainPicture(context: ChunkContext, piece: FootagePiece): string 
   if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
 
   const fit = frameFit(context, clip, isMoved(clip))
-  const shown = hasAlpha(context, clip) ? overBlack(context, piece, fit) : opaque(context, piece, fit)
+  // As long as nobody knows its size, a picture brings its bars along. They are transparent, so no grade colours them.
+  const isOpaque = context.options.sourceDims?.[clip.id] !== undefined && !hasAlpha(context, clip)
+  const shown = isOpaque ? opaque(context, piece, fit) : overBlack(context, piece, fit)
   const stream = graph.chain(shown, movesAndLevels(context, piece))
   return applyLayerEffects(context, { ...piece, stream, w, h }).stream
 }
 
 /** The matte of the same part. */
 export function mainMatte(context: ChunkContext, piece: FootagePiece): string {
-  const { graph, width, height, options } = context
+  const { graph, options } = context
   const { clip, frames } = piece
   if (isAudioMime(clip.mimeType)) return blackPicture(context, frames)
 
   const { picture, bars } = frameFit(context, clip, isMoved(clip))
   const fit = [...picture, ...bars]
-  const matte = hasAlpha(context, clip)
-    ? graph.chain(footage(context, piece, fit, 'yuva420p'), ['alphaextract', MATTE_OF_ALPHA])
-    : opaqueMatte(context, options.sourceDims?.[clip.id] ?? { w: width, h: height }, frames, fit)
+  const size = options.sourceDims?.[clip.id]
+  const matte =
+    size && !hasAlpha(context, clip)
+      ? opaqueMatte(context, size, frames, fit)
+      : graph.chain(footage(context, piece, fit, 'yuva420p'), ['alphaextract', MATTE_OF_ALPHA])
   return graph.chain(matte, movesAndLevels(context, piece))
 }
 
@@ -77,10 +81,10 @@ function overBlack(context: ChunkContext, piece: FootagePiece, { picture, bars }
 }
 
 /** Zoom and place of the main picture, which never gets smaller than the frame. */
-function isAnimatedZoom({ keyframes = [] }: EditorClip): boolean {
-  const place = ({ xPct = 50, yPct = 50, scale = 1 }: Keyframe) => `${xPct} ${yPct} ${scale}`
-  const [first] = keyframes
-  return first !== undefined && keyframes.some(keyframe => place(keyframe) !== place(first))
+function isAnimatedZoom(clip: EditorClip): boolean {
+  const place = (keyframe: Keyframe) => Object.values(mainPlace(clip, keyframe)).join(' ')
+  const [first, ...others] = clip.keyframes ?? []
+  return first !== undefined && others.some(keyframe => place(keyframe) !== place(first))
 }
 
 /** A zoom that moves, in fractions of pixels, so that slow ones don't tremble. */
@@ -91,15 +95,17 @@ export function keyframedKenBurnsFilter(
   // This filter knows no time, only the number of its frame, counted from 1.
   const clipS = secondsText(grid.msAt(first) - clip.startMs)
   const time = `((on-1)/${num(grid.fps)}+${clipS})`
-  const { keyframes = [], transform } = clip
-  const channel = (read: (keyframe: Keyframe) => number, still: number, name: string) =>
-    keyframes.length > 0 ? keyframeChannelExpr(keyframes, read, time, name) : num(still, 5)
+  const { keyframes = [] } = clip
+  const channel = (read: (place: MainPlace) => number, name: string) =>
+    keyframes.length > 0
+      ? keyframeChannelExpr(keyframes, keyframe => read(mainPlace(clip, keyframe)), time, name)
+      : num(read(mainPlace(clip)), 5)
 
-  const own = channel(({ scale = 1 }) => Math.max(1, scale), Math.max(1, transform?.scale ?? 1), 'zoom')
+  const own = channel(({ scale }) => Math.max(1, scale), 'zoom')
   const ramp = fxRampExprs(clip, 'main', width, height, time).scale
   const zoom = ramp ? `max(1,(${own})*${ramp})` : `(${own})`
-  const x = channel(({ xPct = 50 }) => xPct, transform?.xPct ?? 50, 'position')
-  const y = channel(({ yPct = 50 }) => yPct, transform?.yPct ?? 50, 'position')
+  const x = channel(({ xPct }) => xPct, 'position')
+  const y = channel(({ yPct }) => yPct, 'position')
   const edge = (size: number, pct: string) =>
     `clip(${num(size)}/2-(${pct})*${num(size / 100, 4)}/${zoom},0,${num(size)}-${num(size)}/${zoom})`
   const [left, top] = [edge(width, x), edge(height, y)]

@@ -8,8 +8,11 @@ import { plain, repeated, type ChunkContext } from './chunkContext'
 /** The alpha plane of a stream as a matte. */
 export const MATTE_OF_ALPHA = 'scale=in_range=pc:out_range=tv,format=yuv420p'
 
-/** A matte as an alpha plane. */
-export const ALPHA_OF_MATTE = 'scale=in_range=tv:out_range=pc,format=gray'
+/**
+ * A matte as an alpha plane. From FFmpeg 7.1 on, a plane that says that it has full levels says so for the colours, too,
+ * that it is merged with.
+ */
+export const ALPHA_OF_MATTE = 'scale=in_range=tv:out_range=pc,format=gray,setparams=range=unspecified'
 
 /** The matte of an opaque picture, which may be smaller than the frame that it is fitted into. */
 export function opaqueMatte(

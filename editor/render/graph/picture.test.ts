@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { effectEntry, FX_CATALOG, fxDefaults, isCanvasFx } from '../../model/fx/catalog'
 import { CLIP_TRANSITIONS } from '../../model/clipTransitions'
 import { LOOK_EFFECTS } from '../../model/look/lookEffects'
+import { SAMPLE_LAYERS } from '../../model/testing/sampleComp'
 import type { EditorClip, FxSpan } from '../../model/types'
 import type { OverlayPatch } from '../overlayPatch'
 import { madeFootage, plainPicture, renderedFrames } from '../testing/runPlan'
@@ -42,6 +43,30 @@ test('every clip shows exactly its own frames, wherever it was cut', async () =>
     ...numbers(294 % 64, 6),
     ...numbers(299 % 64, 3, 0),
   ])
+})
+
+test('a film that took the place of a longer one stands still at its end', async () => {
+  const clips = [
+    { id: 'M1', startMs: 0, durationMs: 2000, inMs: 9000, srcDurationMs: 30_000 },
+    {
+      id: 'M2',
+      startMs: 2000,
+      durationMs: 200,
+      inMs: 12_000,
+      srcDurationMs: 30_000,
+      reversed: true as const,
+    },
+  ]
+  const film = sampleComposition(clips)
+  const facts = { w: 320, h: 180, durationMs: 10_000 }
+  const shown = async (range?: { fromMs: number; toMs: number }) => {
+    const frames = await renderedFrames(planOf(film, { sourceDims: { M1: facts, M2: facts }, range }))
+    return frames.map(counted)
+  }
+  const last = 299 % 64
+  const end = [...numbers(270 % 64, 30).map(frame => frame % 64), ...numbers(last, 36, 0)]
+  expect(await shown()).toEqual(end)
+  expect(await shown({ fromMs: 1500, toMs: 1800 })).toEqual(numbers(last, 9, 0))
 })
 
 test('clips and gaps of a single frame keep their places', async () => {
@@ -169,6 +194,32 @@ test('films with full levels keep their shadows and highlights, graded to the la
   expect(shown).toEqual(levels.map(level => [near(level), near(level), near(level)]))
 })
 
+test('bars beside a picture whose size nobody could tell stay black, and hide nothing', async () => {
+  const tall = ['-f', 'lavfi', '-i', 'color=gray:s=90x180:r=30:d=1', '-c:v', 'libx264', '-qp', '0']
+  const srcUrl = madeFootage('tall.mp4', tall)
+  const lifted = {
+    exposure: 0.6,
+    contrast: -0.5,
+    saturation: 0,
+    temperature: 1,
+    tint: 0,
+    highlights: 0,
+    shadows: 1,
+  }
+  const behind = { id: 'W1', trackId: 'W', startMs: 200, durationMs: 200, srcUrl: colouredFilm('blue') }
+  const film = sampleComposition(
+    [
+      { id: 'M1', startMs: 0, durationMs: 400, srcUrl, color: lifted },
+      { ...behind, transform: { xPct: 50, yPct: 50, scale: 1 } },
+    ],
+    { tracks: [...SAMPLE_LAYERS, { id: 'W', kind: 'video', label: 'Behind' }] },
+  )
+  const frames = await renderedFrames(planOf(film, { excludeAudio: true }))
+  const near = (...color: number[]) => color.map(level => expect.closeTo(level, -0.7))
+  expect([3, 9].map(frame => frames[frame]?.rgbAt(0.1, 0.5))).toEqual([near(0, 0, 0), near(0, 0, 255)])
+  expect(frames[9]?.rgbAt(0.5, 0.5)[0]).toBeGreaterThan(140)
+})
+
 test('films of high dynamic range come out as bright as ordinary ones', async () => {
   // Skin, white paper and the sun, as such films store 60, 203 and 1000 nits.
   const grey = (level: number) =>
@@ -234,6 +285,37 @@ test('layers lie where they belong', async () => {
   expect(colorsAt(6, [0.5, 0.75], [0.2, 0.75])).toEqual(['red', 'blue'])
   expect(colorsAt(14, [0.8, 0.2], [0.7, 0.2])).toEqual(['green', 'red'])
   expect(colorsAt(15, [0.8, 0.2])).toEqual(['red'])
+})
+
+test('pictures that can be seen through keep their colours while one goes over into the next', async () => {
+  const columns = ['282828', 'f0f0f0', 'c00000']
+    .map((color, i) => `color=0x${color}:s=108x180[c${i}];`)
+    .join('')
+  const pictureOf = (opacity: number) => {
+    const source = `${columns}[c0][c1][c2]hstack=3,format=rgba,colorchannelmixer=aa=${opacity}`
+    return madeFootage(`columns-${opacity}.png`, ['-f', 'lavfi', '-i', source, '-frames:v', '1'])
+  }
+  const cuts = [1, 0.5].flatMap(opacity =>
+    ['fade', 'dissolve', 'zoom-in'].map(type => ({ type, srcUrl: pictureOf(opacity) })),
+  )
+  const clips = cuts.flatMap(({ type, srcUrl }, i) =>
+    [0, 1].map(half => ({
+      id: `V${i}${half}`,
+      startMs: 800 * i + 400 * half,
+      durationMs: 400,
+      srcUrl,
+      mimeType: 'image/png',
+      transform: { xPct: 50, yPct: 50, scale: 1 },
+      transitionAfter: half ? null : { type, durationMs: 400 },
+    })),
+  )
+  const under = { id: 'M1', startMs: 0, durationMs: 800 * cuts.length, srcUrl: colouredFilm('black') }
+  const frames = await renderedFrames(planOf(sampleComposition([under, ...clips]), { excludeAudio: true }))
+  const colours = (frame: number) => [0.2, 0.5, 0.8].flatMap(x => frames[frame]?.rgbAt(x, 0.5) ?? [])
+  for (const [i, { type, srcUrl }] of cuts.entries()) {
+    const alone = colours(24 * i + 2).map(level => expect.closeTo(level, -0.7))
+    expect(colours(24 * i + 8), `${type} of ${srcUrl}`).toEqual(alone)
+  }
 })
 
 test('what is transparent in a film shows what lies behind it', async () => {

@@ -125,6 +125,14 @@ function movements(reel: Reel) {
     { atMs: 1000, ...linear, xPct: 30, yPct: 70, scale: 3 },
   ] as const
   reel.scene('a zoom', () => reel.main({ keyframes: [...zoom] }), [267, 734])
+  const ahead = [{ ...zoom[0], eases: { zoom: { easing: 'hold' } } }, zoom[1]] as const
+  reel.scene('a zoom that comes later than its position', () => reel.main({ keyframes: [...ahead] }), [734])
+  const quieter = [1, 0].map((volume, i) => ({ atMs: 1000 * i, ...linear, volume }))
+  reel.scene('a still zoom over moving sound', () =>
+    reel.main({ transform: { xPct: 30, yPct: 60, scale: 1.8 }, keyframes: quieter }),
+  )
+  const mainId = reel.comp.mainTrack?.id
+  reel.scene('a shape on the main layer', () => reel.shape('circle', { trackId: mainId }))
   reel.scene('a still zoom', () => reel.main({ transform: { xPct: 30, yPct: 60, scale: 1.8 } }))
   reel.scene('a tall film', () => reel.main({ opacity: 0.6, fadeInMs: 900 }, 'tall'))
   for (const film of ['squeezed', 'upright'] as const) {

@@ -43,6 +43,8 @@ export interface SourceAddress {
 export interface SourceFacts {
   w: number
   h: number
+  /** Of a film, where it is known. One that took the place of another can end before its clip does. */
+  durationMs?: number
   /** A film with transparent parts. */
   alpha?: true
   /** A picture that moves, and that FFmpeg can play. */

@@ -4,6 +4,8 @@ import type { PhotoProfile } from '../plan/planOptions'
 /** Profiles stand before the picture, after what the camera tells of itself. */
 const HEAD_BYTES = 512 * 1024
 const STEPS = 256
+/** Profiles have a dozen or two. One that claims billions would hold up the page. */
+const MOST_TAGS = 100
 
 /** How many numbers the formula of a curve has, by its kind. The others are unknown to cameras and screens. */
 const FORMULA_PARTS: Readonly<Record<number, number>> = { 0: 1, 3: 5, 4: 7 }
@@ -49,7 +51,7 @@ async function profileIn(head: ArrayBuffer): Promise<DataView | null> {
 /** Where the parts of a profile begin, by their names. */
 function tagsOf(profile: DataView): Map<string, number> {
   const name = (at: number) => String.fromCharCode(...times(4, i => profile.getUint8(at + i)))
-  const places = times(profile.getUint32(128), i => 132 + 12 * i)
+  const places = times(Math.min(profile.getUint32(128), MOST_TAGS), i => 132 + 12 * i)
   return new Map(places.map(at => [name(at), profile.getUint32(at + 4)]))
 }
 

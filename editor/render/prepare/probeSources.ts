@@ -2,7 +2,7 @@ import { isAudioMime, isImageMime, isWorkspaceFile } from '../../model/media'
 import type { EditorClip, EditorComposition } from '../../model/types'
 import { inTime } from '../../services/inTime'
 import { playableUrl } from '../../services/mediaAddress'
-import { lookIntoMedia } from '../../services/mediaLook'
+import { canLookIntoMedia, lookIntoMedia } from '../../services/mediaLook'
 import { pictureSize } from '../../services/pictureSize'
 import { pictureType } from '../../services/pictureType'
 import { VideoEditorApi } from '../../services/videoEditorApi'
@@ -10,10 +10,10 @@ import { newCanvas, pngBase64 } from '../pictures/drawnPicture'
 import type { SourceFacts } from '../plan/planOptions'
 import { photoProfile } from './photoProfile'
 
-/** A film gets some time to tell its size and colours; then those are asked who export it. */
+/** A film gets some time to tell its size and colours; then those are asked who export it, where they can be. */
 const FILM_PATIENCE_MS = 5000
-/** A huge photo takes long on a busy computer; a server that never answers must not hold up the export for longer. */
-const PICTURE_PATIENCE_MS = 20_000
+/** On a busy computer media can take long; a server that never answers must not hold up the export for longer. */
+const LONGEST_PATIENCE_MS = 20_000
 /** Browsers allow a page only so many players. */
 const AT_ONCE = 6
 const LARGEST_SIDE = 3840
@@ -27,27 +27,42 @@ const MATRICES: Readonly<Record<string, SourceFacts['matrix']>> = {
 }
 
 /** Size and colours of a medium; null when they can't be found out. */
-export const probeSourceSize = (url: string, isImage: boolean): Promise<SourceFacts | null> =>
-  isImage ? imageFacts(url) : videoFacts(url)
+export const probeSourceSize = (
+  url: string,
+  isImage: boolean,
+  filmPatienceMs = LONGEST_PATIENCE_MS,
+): Promise<SourceFacts | null> => (isImage ? imageFacts(url) : videoFacts(url, filmPatienceMs))
+
+/** The cloud's name of a medium that it exports from its own files. */
+const cloudFileOf = ({ srcUrl = '', orgFileId }: EditorClip, orgId: string): string | undefined =>
+  orgId && orgFileId && isWorkspaceFile(orgFileId) && !srcUrl.startsWith('tovu-local:')
+    ? orgFileId
+    : undefined
 
 /** Of a medium that only the export can open: the shell knows those of this device, the cloud its own. */
-async function foreignFacts(
-  { srcUrl = '', orgFileId, mimeType }: EditorClip,
-  orgId: string,
-): Promise<SourceFacts | null> {
-  const isInCloud = orgId && orgFileId && isWorkspaceFile(orgFileId) && !srcUrl.startsWith('tovu-local:')
-  const told = isInCloud
-    ? (await VideoEditorApi.probe(orgId, orgFileId)).data
-    : (await lookIntoMedia(srcUrl, 0))?.picture
-  const { width: w, height: h, alpha, matrix, hdr } = told ?? {}
+async function foreignFacts(clip: EditorClip, orgId: string): Promise<SourceFacts | null> {
+  const { srcUrl = '', mimeType } = clip
+  const cloudFile = cloudFileOf(clip, orgId)
+  const look = cloudFile ? null : await lookIntoMedia(srcUrl, 0)
+  const told = cloudFile
+    ? (await VideoEditorApi.probe(orgId, cloudFile)).data
+    : look && { ...look.picture, durationMs: look.durationMs }
+  const { width: w, height: h, durationMs, alpha, matrix, hdr } = told ?? {}
   if (!w || !h) return null
   if (isImageMime(mimeType)) return { w, h }
-  return { w, h, ...(alpha && { alpha }), ...(matrix && { matrix }), ...(hdr && { hdr }) }
+  return {
+    w,
+    h,
+    ...(durationMs && { durationMs }),
+    ...(alpha && { alpha }),
+    ...(matrix && { matrix }),
+    ...(hdr && { hdr }),
+  }
 }
 
 async function imageFacts(url: string): Promise<SourceFacts | null> {
   const { width: w = 0, height: h = 0 } =
-    (await inTime(pictureSize(playableUrl(url)), PICTURE_PATIENCE_MS)) ?? {}
+    (await inTime(pictureSize(playableUrl(url)), LONGEST_PATIENCE_MS)) ?? {}
   return w > 0 ? { w, h, ...(await readableForm(url, { w, h })) } : null
 }
 
@@ -105,7 +120,7 @@ async function pngOf(file: Blob): Promise<string> {
   return pngBase64(canvas)
 }
 
-async function videoFacts(url: string): Promise<SourceFacts | null> {
+async function videoFacts(url: string, patienceMs: number): Promise<SourceFacts | null> {
   const video = document.createElement('video')
   video.muted = true
   video.preload = 'auto'
@@ -115,12 +130,13 @@ async function videoFacts(url: string): Promise<SourceFacts | null> {
     for (const event of ['loadeddata', 'error']) video.addEventListener(event, resolve, { once: true })
   })
   video.src = playableUrl(url)
-  await inTime(told, FILM_PATIENCE_MS)
-  const { videoWidth: w, videoHeight: h } = video
+  await inTime(told, patienceMs)
+  const { videoWidth: w, videoHeight: h, duration } = video
+  const durationMs = Number.isFinite(duration) ? Math.ceil(1000 * duration) : 0 // recordings may not tell
   const colours = w > 0 ? coloursOf(video) : {}
   video.removeAttribute('src')
   video.load()
-  return w > 0 ? { w, h, ...colours } : null
+  return w > 0 ? { w, h, ...(durationMs && { durationMs }), ...colours } : null
 }
 
 /** How the browser reads the film's colours and transparency, so that the export reads them in the same way. */
@@ -155,7 +171,9 @@ export async function probeOverlayDims(
   const waiting = media.entries()
   const worker = async () => {
     for (const [url, clip] of waiting) {
-      const found = await probeSourceSize(url, isImageMime(clip.mimeType))
+      const othersKnow = cloudFileOf(clip, orgId) !== undefined || canLookIntoMedia(url)
+      const patienceMs = othersKnow ? FILM_PATIENCE_MS : LONGEST_PATIENCE_MS
+      const found = await probeSourceSize(url, isImageMime(clip.mimeType), patienceMs)
       facts.set(url, found ?? (await foreignFacts(clip, orgId)))
     }
   }

@@ -21,3 +21,15 @@ test('the sound of a long take stays with its picture, though its device counts 
   })
   expect(Math.max(...lateMs)).toBeLessThan(12)
 })
+
+test('sound that begins after its picture is heard in its place', async () => {
+  const srcUrl = madeFootage('late-sound.mp4', [
+    ...['-f', 'lavfi', '-i', 'color=s=64x36:r=30:d=3'],
+    ...['-itsoffset', '1', '-f', 'lavfi', '-i', 'sine=d=2'],
+    ...['-c:v', 'libx264', '-preset', 'ultrafast', '-c:a', 'aac'],
+  ])
+  const clip = { id: 'M1', startMs: 0, durationMs: 3000, srcUrl, srcDurationMs: 3000 }
+  const sound = await renderedSound(planOf(sampleComposition([clip])))
+  const firstMs = sound.findIndex(value => Math.abs(value) > 0.05) / 48
+  expect(Math.abs(firstMs - 1000)).toBeLessThan(30)
+})

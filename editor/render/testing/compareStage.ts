@@ -67,11 +67,29 @@ function small(picture: CanvasImageSource): ImageData {
   return imageDataOf(canvas, SMALL.w, SMALL.h)
 }
 
+/** Browsers miss some colours by 13 levels, but not their brightness. */
+function brightness({ data }: ImageData, pixel: number): number {
+  const [r = 0, g = 0, b = 0] = data.subarray(4 * pixel, 4 * pixel + 3)
+  return 0.2126 * r + 0.7152 * g + 0.0722 * b
+}
+
+/** Whether a pixel looks like those around it, so that it doesn't matter if the picture stands a little aside. */
+const isEven = (picture: ImageData, pixel: number) =>
+  [-1, 1, -SMALL.w, SMALL.w].every(
+    step => Math.abs(brightness(picture, pixel) - brightness(picture, pixel + step)) < 4,
+  )
+
+function differs(a: ImageData, b: ImageData, i: number): boolean {
+  if (Math.abs((a.data[i] ?? 0) - (b.data[i] ?? 0)) > 24) return true
+  const pixel = i >> 2
+  return Math.abs(brightness(a, pixel) - brightness(b, pixel)) > 8 && isEven(a, pixel) && isEven(b, pixel)
+}
+
 /** Where a difference could be seen: its part of that tile of the picture where it is largest. */
 function difference(a: ImageData, b: ImageData): number {
   const apart = new Map<number, number>()
-  for (const [i, value] of a.data.entries()) {
-    if (Math.abs(value - (b.data[i] ?? 0)) <= 24) continue
+  for (const i of a.data.keys()) {
+    if (i % 4 === 3 || !differs(a, b, i)) continue
     const [x, y] = [(i >> 2) % SMALL.w, Math.floor((i >> 2) / SMALL.w)]
     const tile = Math.floor(x / TILE.w) + 100 * Math.floor(y / TILE.h)
     apart.set(tile, (apart.get(tile) ?? 0) + 1)

@@ -4,11 +4,10 @@ import { createHistory } from '../../model/store/history'
 import { moveEdits } from '../../model/store/moving'
 import { createSelection } from '../../model/store/selection'
 import { inStartOrder, NO_CAPTIONS, type StoreState } from '../../model/store/state'
-import { trimEdits } from '../../model/store/trimming'
+import { roomInSource, trimEdits } from '../../model/store/trimming'
 import type { DragPlan } from '../../model/store/dragPlan'
-import { clipMeanSpeed, sourceSpanMs } from '../../model/timing/speed'
 import { CAPTION_LOOKS } from '../../model/text/captionLooks'
-import type { EditorClip } from '../../model/types'
+import type { EditorClip, SpeedCurve } from '../../model/types'
 
 /** Where and how long a clip is shown while a gesture lasts: just as it will be once the gesture ends. */
 export interface ClipPreview {
@@ -16,6 +15,7 @@ export interface ClipPreview {
   startMs: number
   durationMs: number
   inMs: number
+  speedCurve?: SpeedCurve
 }
 
 /** Of the clips that a gesture changes. */
@@ -117,8 +117,8 @@ function scratchState(comp: CompositionStore, originals: readonly EditorClip[]):
   }
 }
 
-function previewOf({ trackId, startMs, durationMs, inMs }: ClipPreview): ClipPreview {
-  return { trackId, startMs, durationMs, inMs }
+function previewOf({ trackId, startMs, durationMs, inMs, speedCurve }: ClipPreview): ClipPreview {
+  return { trackId, startMs, durationMs, inMs, speedCurve }
 }
 
 export function isSamePlace(a: ClipPreview, b: ClipPreview): boolean {
@@ -137,7 +137,5 @@ export function isPulledPastLimit(
   if (clip.sourceType === 'ai-video') return false // its length goes in steps
   if (edge === 'start') return clip.startMs + deltaMs < trimmed.startMs - 1
   // At the end only the source is a limit worth naming: a neighbour can be seen.
-  if (clip.sourceType !== 'file' || clip.srcDurationMs === undefined) return false
-  const unusedMs = clip.reversed ? clip.inMs : clip.srcDurationMs - clip.inMs - sourceSpanMs(clip)
-  return deltaMs > Math.max(0, unusedMs) / clipMeanSpeed(clip) + 1
+  return deltaMs > roomInSource(clip, 'end') + 1
 }

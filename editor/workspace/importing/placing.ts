@@ -4,8 +4,8 @@ import type { CompositionStore } from '../../model/store'
 import type { EditorClip, EditorTrack, MediaItem, ShelfItem } from '../../model/types'
 
 /**
- * The preferred layer when it is free there, else the first free one of the kind, else a new one. On the magnetic
- * layer a clip would not stay at its time, so that one is taken only when it is preferred.
+ * The preferred layer when it is free there, else the first free one of the kind that is switched on, else a new one.
+ * On the magnetic layer a clip would not stay at its time, so that one is taken only when it is preferred.
  */
 export function pickTrackWithRoom(
   comp: CompositionStore,
@@ -17,7 +17,7 @@ export function pickTrackWithRoom(
   const hasRoom = (track: EditorTrack) => comp.hasRoomAt(track.id, atMs, lengthMs)
   if (preferred && hasRoom(preferred)) return preferred
   const free = comp.composition.tracks.find(
-    track => track.kind === kind && !(track.isMain && comp.snapModeOn()) && hasRoom(track),
+    track => track.kind === kind && !track.disabled && !(track.isMain && comp.snapModeOn()) && hasRoom(track),
   )
   return free ?? comp.addTrack(kind, { autoCreated: true }) ?? preferred
 }
