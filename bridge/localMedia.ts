@@ -21,7 +21,7 @@ interface ParkedFiles {
 export interface LocalMediaCalls {
   'tovu:pick-local-media': () => LocalMediaFile[]
   'tovu:forget-local-media': (person?: string) => void
-  'tovu:give-back-local-media': (person: string) => void
+  'tovu:give-back-local-media': (person: string, earlierName?: string) => void
   'tovu:regrant-local-media': (paths: string[]) => (LocalMediaFile | null)[]
   'tovu:grant-dropped-media': (files: string[] | ParkedFiles) => (LocalMediaFile | null)[]
 }
@@ -29,9 +29,12 @@ export interface LocalMediaCalls {
 export interface LocalMediaMethods {
   /** The "Add media" dialog; empty when cancelled. */
   pickLocalMedia: Ask<LocalMediaCalls['tovu:pick-local-media']>
-  /** Revokes every grant, at sign-out. Those of a named person can be given back to them. */
+  /** Revokes every grant, at sign-out. Those of a named person can be given back to them. Films stay their own. */
   forgetLocalMedia: Ask<LocalMediaCalls['tovu:forget-local-media']>
-  /** For a person who signs in again: their projects find the media on this device as before. */
+  /**
+   * Tells who is signed in. Their projects find the media on this device as before, and whatever they have rendered is
+   * theirs alone. `earlierName` is what earlier versions called them.
+   */
   giveBackLocalMedia: Ask<LocalMediaCalls['tovu:give-back-local-media']>
   /** One answer for each of the first 500 paths. */
   regrantLocalMedia: Ask<LocalMediaCalls['tovu:regrant-local-media']>

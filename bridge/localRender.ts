@@ -5,7 +5,7 @@ import type { RenderAspect, RenderLut, RenderPlan } from './renderPlan'
 export type RenderEvent = { id: string } & RenderNews
 
 export type RenderNews =
-  /** Another one has to end first. */
+  /** Another one has to end first; it goes without its name when it is somebody else's. */
   | { type: 'waiting'; behind: string; isPaused: boolean }
   | {
       type: 'progress'
@@ -125,6 +125,7 @@ export interface LocalRenderCalls {
   'tovu:local-render-status': () => LocalRenderStatus | null
   'tovu:local-render-attach': (id?: string) => AttachAnswer
   'tovu:local-render-ack': (id: string, what?: RenderAcknowledgement) => void
+  'tovu:local-render-forget': (person: string) => void
   'tovu:local-render-pause': () => void
   'tovu:local-render-resume': () => void
   'tovu:local-render-pending': () => PendingRender | null
@@ -137,6 +138,7 @@ export interface LocalRenderPushes {
   'tovu:local-render-event': RenderEvent
 }
 
+/** They reach the renders of the person who is signed in, as `giveBackLocalMedia` named them, and nobody else's. */
 export interface LocalRenderMethods {
   localRenderAvailable: Ask<LocalRenderCalls['tovu:local-render-available']>
   localRender(
@@ -151,6 +153,8 @@ export interface LocalRenderMethods {
   /** Follows the job of this id, which may have ended; without one, that which runs. */
   attachLocalRender: AskWithProgress<LocalRenderCalls['tovu:local-render-attach'], RenderEvent>
   acknowledgeLocalRender: Ask<LocalRenderCalls['tovu:local-render-ack']>
+  /** Deletes all renders of a person whose account is gone, also those under way. */
+  forgetLocalRenders: Ask<LocalRenderCalls['tovu:local-render-forget']>
   pauseLocalRender: Ask<LocalRenderCalls['tovu:local-render-pause']>
   resumeLocalRender: Ask<LocalRenderCalls['tovu:local-render-resume']>
   pendingLocalRender: Ask<LocalRenderCalls['tovu:local-render-pending']>

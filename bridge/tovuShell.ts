@@ -162,6 +162,7 @@ export function createTovuShell(
     attachLocalRender: (id, onEvent) =>
       during('tovu:local-render-event', onEvent, () => ask('tovu:local-render-attach', id)),
     acknowledgeLocalRender: asking('tovu:local-render-ack'),
+    forgetLocalRenders: asking('tovu:local-render-forget'),
     pauseLocalRender: asking('tovu:local-render-pause'),
     resumeLocalRender: asking('tovu:local-render-resume'),
     pendingLocalRender: asking('tovu:local-render-pending'),

@@ -1,8 +1,11 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp, temporaryFolder, type RunningApp } from './app'
+import { cloudOf } from './cloud'
+import { signOut, signUp } from './people'
+import { leaveFilm } from './project'
 
 const home = (page: Page) => page.getByText('Let’s make something').waitFor()
 
@@ -33,6 +36,37 @@ test('whatever happens to the session, the owner of the machine is let in', asyn
     app = await startApp({ dataDir })
     await home(app.page)
   }
+}, 240_000)
+
+test('the film that somebody leaves is there for them alone, and goes with their account', async () => {
+  const app = await startApp()
+  const { page, dataDir } = app
+  const cloud = cloudOf(app)
+  await home(page)
+  await signOut(page)
+  const email = 'mira@example.com'
+  const password = 'Abcdefg1!'
+  await signUp(page, { firstName: 'Mira', lastName: 'Lind', email, password })
+  await page.keyboard.type(cloud.codeFor(email))
+  await leaveFilm(page, 'Harbour')
+  await signOut(page)
+
+  await page.getByRole('button', { name: /^Continue as / }).click()
+  await home(page)
+  expect(await page.evaluate(() => window.tovuShell.localRenderStatus())).toBeNull()
+  await signOut(page)
+
+  await page.getByLabel('Email').fill(email)
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await page.keyboard.press('Enter')
+  await page.getByTestId('ave-mini-bar').getByText('Harbour').waitFor()
+  await page.locator('.avatar').click()
+  await page.getByText('My account').click()
+  await page.getByRole('tab', { name: 'Danger zone' }).click()
+  await page.getByRole('button', { name: 'Delete account…' }).click()
+  await page.getByLabel('Type your password to confirm').fill(password)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readdirSync(join(dataDir, 'renders'))).toEqual([])
 }, 240_000)
 
 test('signing out offers a password; without one the way back stays open, with one its address is shown', async () => {

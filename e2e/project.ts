@@ -14,10 +14,27 @@ export const clipsNamed = (page: Page, name: string) => page.locator('.etl-clip'
 
 /** Exports the way the dialog proposes, up to where the video leaves for its destinations. */
 export async function exportVideo(page: Page): Promise<void> {
+  await renderVideo(page)
+  await page.getByTestId('ave-export-confirm').click()
+}
+
+/** The finished video waits in the dialog. */
+async function renderVideo(page: Page): Promise<void> {
   await page.getByTestId('ave-export').click()
   await page.getByTestId('ave-export-next').click()
   await page.getByTestId('ave-export-generate').click()
-  await page.getByTestId('ave-export-confirm').click({ timeout: 90_000 })
+  await page.getByTestId('ave-export-confirm').waitFor({ timeout: 90_000 })
+}
+
+/** A project with a title, and its film, which nobody has saved: the small bar at home offers it. */
+export async function leaveFilm(page: Page, name: string): Promise<void> {
+  await newProject(page, name)
+  await page.getByTestId('elp-tab-text').click()
+  await page.getByText('Title', { exact: true }).first().click()
+  await renderVideo(page)
+  await page.keyboard.press('Escape')
+  await page.getByTestId('ave-close').click()
+  await page.getByTestId('ave-mini-bar').getByText('Your video is ready').waitFor()
 }
 
 /** Exports the only film of this device, and answers where it lies once all of it is there. */

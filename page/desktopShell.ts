@@ -136,6 +136,7 @@ function renderCallbacks(shell: TovuShell) {
     discardPendingLocalRender: shell.discardPendingLocalRender,
     localRenderStatus: shell.localRenderStatus,
     acknowledgeLocalRender: shell.acknowledgeLocalRender,
+    forgetLocalRenders: shell.forgetLocalRenders,
   } satisfies Partial<EditorShell>
 }
 

@@ -95,6 +95,15 @@ test('who signs in again gets back what they had chosen, and nobody else does', 
   later.giveBack('ada')
   expect(later.pathForGrant(hers?.id ?? '')).toBe(join(folder, 'clips/a.mp4'))
   expect(later.pathForGrant(his?.id ?? '')).toBeNull()
+
+  // Her session ends, he signs in over it, and her other window signs out after that.
+  new LocalMedia(join(folder, 'data'), store).giveBack('bo')
+  const last = new LocalMedia(join(folder, 'data'), store)
+  last.revokeAll('ada')
+  const reached = () => [hers, his].map(file => last.pathForGrant(file?.id ?? '') !== null)
+  expect([last.person, reached()]).toEqual(['bo', [false, true]])
+  last.giveBack('ada')
+  expect(reached()).toEqual([true, false])
 })
 
 test('the oldest of more than 2000 grants ends', async () => {

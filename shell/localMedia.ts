@@ -9,6 +9,7 @@ import { isInside, isOffLimits } from './mediaPlaces'
 
 export const grantsKey = 'tovu-local-grants'
 export const pickedFoldersKey = 'tovu-picked-dirs'
+export const personKey = 'tovu-local-media-person'
 /** Followed by a person who signed out: what they had chosen. */
 export const setAsidePrefix = 'tovu-local-media-of:'
 export const mediaScheme = 'tovu-local://'
@@ -30,12 +31,19 @@ export class LocalMedia {
   readonly #ids = new Map<string, string>()
   /** Folders the person chose files from, least recently used first. */
   readonly #folders = new Set<string>()
+  #person: string
 
   constructor(dataDir: string, store: KeyValueStore) {
     this.stashDir = join(dataDir, 'media-stash')
     this.rendersDir = join(dataDir, 'renders')
     this.#store = store
+    this.#person = store.get(personKey) ?? ''
     this.#adopt(listIn(store.get(pickedFoldersKey)), listIn(store.get(grantsKey)))
+  }
+
+  /** Who works here, as the page names them; also while their session has ended. Empty when nobody is signed in. */
+  get person(): string {
+    return this.#person
   }
 
   /** Accepts an id from a `tovu-local://` address. */
@@ -98,24 +106,42 @@ export class LocalMedia {
     return file
   }
 
-  /** Nobody else may use what this person chose, until they sign in again. */
+  /** Nobody else may use what this person chose, until they sign in again. Without a name it never comes back. */
   revokeAll(person = ''): void {
-    const chosen = this.#paths.size > 0 ? JSON.stringify([[...this.#folders], [...this.#paths]]) : ''
-    if (person) this.#store.set(setAsidePrefix + person, chosen)
+    if (person && this.#person && person !== this.#person) return // they had left before, and this is another's
+    if (person && this.#paths.size > 0) {
+      this.#store.set(setAsidePrefix + person, JSON.stringify([[...this.#folders], [...this.#paths]]))
+    }
     this.#paths.clear()
     this.#ids.clear()
     this.#folders.clear()
     this.#store.set(grantsKey, '')
     this.#store.set(pickedFoldersKey, '')
+    this.#setPerson('')
   }
 
-  /** Projects know their media by the old ids, so these are good again. */
-  giveBack(person: string): void {
-    const [folders, grants] = listIn(this.#store.get(setAsidePrefix + person))
-    if (!grants) return
-    this.#adopt(listOf(folders), listOf(grants))
-    this.#store.set(setAsidePrefix + person, '')
-    this.#save()
+  /**
+   * Projects know their media by the old ids, so these are good again. Whoever was here before them, and has not
+   * signed out, leaves. `earlierName` is what earlier versions called the person.
+   */
+  giveBack(person: string, earlierName = ''): void {
+    if (!person) return
+    if (person !== this.#person) {
+      if (this.#person) this.revokeAll(this.#person)
+      this.#setPerson(person)
+    }
+    for (const name of [person, earlierName]) {
+      const [folders, grants] = listIn(this.#store.get(setAsidePrefix + name))
+      if (!grants) continue
+      this.#adopt(listOf(folders), listOf(grants))
+      this.#store.set(setAsidePrefix + name, '')
+      this.#save()
+    }
+  }
+
+  #setPerson(person: string) {
+    this.#person = person
+    this.#store.set(personKey, person)
   }
 
   /** Takes stored folders and grants, as far as they are sound. */

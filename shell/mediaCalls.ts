@@ -19,7 +19,8 @@ export function localMediaAnswers(
       return paths.length > 0 ? media.grantChosen(paths) : []
     },
     'tovu:forget-local-media': (_from, person) => media.revokeAll(textOr(person, '')),
-    'tovu:give-back-local-media': (_from, person) => media.giveBack(textOr(person, '')),
+    'tovu:give-back-local-media': (_from, person, earlierName) =>
+      media.giveBack(textOr(person, ''), textOr(earlierName, '')),
     'tovu:regrant-local-media': (_from, paths) => (Array.isArray(paths) ? media.regrant(paths) : []),
     'tovu:grant-dropped-media': async (from, files) => {
       const { parked } = fieldsOf(files)

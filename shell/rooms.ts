@@ -18,6 +18,7 @@ export function depsForRender(
     toolsDir: join(settings.dataDir, 'tools'),
     resourcesDir: appDir,
     ffmpegSetting: () => settings.ffmpeg ?? undefined,
+    person: () => media.person,
     pathForGrant: id => media.pathForGrant(id),
     grantShellFile: path => media.grantShellFile(path),
     keepAwake,

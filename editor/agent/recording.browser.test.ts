@@ -1,4 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ShallowRef } from 'vue'
+import { useEditorAuth } from '../services/accountSession'
+import type { AccountUser } from '../services/editorShell'
 import type { UploadResult } from '../services/project/uploads/uploadResult'
 import { screenCaptureStream } from './screenRecorder'
 import { agentEditor } from './testing/agentEditor'
@@ -53,4 +56,15 @@ test('a discarded take lets go of the screen', async () => {
   const stream = screenCaptureStream.value
   expect(await says('stop_screen_recording', { discard: true })).toBe('Recording discarded.')
   await expect.poll(() => stream?.active).toBe(false)
+})
+
+test('who signs out is not filmed any more, nor is who comes next', async () => {
+  const { facts, says } = withScreen()
+  const user = useEditorAuth().user as ShallowRef<AccountUser | null>
+  user.value = { email: 'ada@example.org' }
+  await facts('start_screen_recording')
+  const stream = screenCaptureStream.value
+  user.value = null
+  await expect.poll(() => stream?.active).toBe(false)
+  expect(await says('stop_screen_recording')).toBe('No recording is running.')
 })

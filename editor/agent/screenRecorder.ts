@@ -1,6 +1,7 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { dropTake, type RecordedMedia } from '../media-tools/recording/recordedMedia'
 import { canRecordTakes, recordTake, type RunningTake } from '../media-tools/recording/takeRecorder'
+import { useEditorAuth } from '../services/accountSession'
 import { currentEditorShell } from '../services/editorShell'
 import { pause } from '../services/pause'
 import { fileNameOf } from './fileName'
@@ -78,9 +79,23 @@ function record(stream: MediaStream, label: string | undefined): Recording {
   const orgId = currentEditorShell()?.connection.orgId ?? ''
   const take = recordTake(stream, { kind: 'video', fileStem: fileNameOf(label || 'screen'), orgId })
   take.finished.catch(() => {}) // whoever stops the recording hears of it
+  const { user, reauth } = useEditorAuth()
+  watch(
+    () => (user.value ?? reauth.value)?.email,
+    () => leaveTake(take),
+    { once: true },
+  )
   // Also when the recorded window closes or the person stops sharing: the take then waits to be fetched.
   void take.ended.then(() => stopCapture(stream))
   return { label: label || 'Screen', stream, take }
+}
+
+/** Its person has left, and who comes next is not filmed. The workspace's next project finds the take. */
+function leaveTake(take: RunningTake): void {
+  if (recording.value?.take !== take) return
+  recording.value = null
+  take.stop()
+  take.finished.then(({ settle }) => settle('unknown')).catch(() => {})
 }
 
 /** The take stays until it is discarded, so that a failed upload can be tried again. */

@@ -75,6 +75,11 @@ test('an expired session is renewed over the work, which stays as it was', async
   await eventually(() => expect(document.querySelector('.v-dialog h1')).toBeNull())
   expect([gate.get('.work').element, work.value]).toEqual([work, 'half a sentence'])
 
+  account.expireSession()
+  session.user.email = 'leo@example.com'
+  await auth.signIn('leo@example.com', 'secret')
+  await eventually(() => expect(gate.get<HTMLTextAreaElement>('.work').element.value).toBe(''))
+
   await auth.signOut()
   await eventually(() => expect(gate.text()).toContain('You have been signed out.'))
   expect(gate.find('.work').exists()).toBe(false)

@@ -7,8 +7,10 @@ export function useSignInState() {
   const { auth } = requireEditorShell().connection
   /** Null where the host keeps the session. */
   const signIn = auth === undefined || auth === 'token' ? null : auth
-  const { step, reauth } = useEditorAuth()
+  const { step, reauth, user } = useEditorAuth()
   /** An expired session is renewed over the open work. */
   const isReady = computed(() => !signIn || step.value === 'ready' || reauth.value !== null)
-  return { signIn, isReady }
+  /** Whose work is on screen. */
+  const person = computed(() => (reauth.value ?? user.value)?.email ?? undefined)
+  return { signIn, isReady, person }
 }

@@ -17,15 +17,24 @@ async function authPage(
 ) {
   const server = await startApiServer(({ method, path }) => answers[`${method} ${path}`] ?? { status: 500 })
   const storage = sharedStorage(new Map(Object.entries(stored)))
-  const forgetLocalMedia = vi.fn(async () => undefined)
+  const forgetLocalMedia = vi.fn(async (_person?: string) => undefined)
+  const giveBackLocalMedia = vi.fn(async (_person: string) => undefined)
   const connection = { apiBase: server.apiBase, auth: config }
-  const page = await openEditorPage({ storage, forgetLocalMedia, connection })
+  const page = await openEditorPage({ storage, forgetLocalMedia, giveBackLocalMedia, connection })
   page.account.configureAuth(config, server.apiBase)
   const sent = (path: string) =>
     server.requests
       .filter(request => request.path === path && request.body)
       .map(({ body }) => JSON.parse(body))
-  return { ...page, auth: page.account.useEditorAuth(), storage, forgetLocalMedia, sent, answers }
+  return {
+    ...page,
+    auth: page.account.useEditorAuth(),
+    storage,
+    forgetLocalMedia,
+    giveBackLocalMedia,
+    sent,
+    answers,
+  }
 }
 
 const signedIn = (organizations = [home, work]) => ({
@@ -109,23 +118,30 @@ test.each([
   if (step === 'ready') expect(auth.activeOrgId.value).toBe('work')
 })
 
-test('a start without a connection says so, and goes on when the server answers', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
-  const { auth, answers } = await authPage(
-    { 'POST /auth/refresh': { status: 503 }, 'GET /organizations': { body: [home, work] } },
-    { stored: remembered },
-  )
-  await auth.restore()
-  expect([auth.step.value, auth.error.value]).toEqual(['signIn', expect.stringContaining('can’t be reached')])
-  answers['POST /auth/refresh'] = { body: tokens }
-  await vi.advanceTimersByTimeAsync(5000)
-  await vi.waitFor(() => expect([auth.step.value, auth.activeOrgId.value]).toEqual(['ready', 'work']))
-  expect(auth.error.value).toBe('')
-  vi.useRealTimers()
-})
+test.each(['POST /auth/refresh', 'GET /organizations'])(
+  'a start without an answer to %s says so, and goes on when the server is back',
+  async silent => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+    const healthy = { 'POST /auth/refresh': { body: tokens }, 'GET /organizations': { body: [home, work] } }
+    const { auth, answers } = await authPage(
+      { ...healthy, [silent]: { status: 503 } },
+      { stored: remembered },
+    )
+    await auth.restore()
+    expect([auth.step.value, auth.error.value]).toEqual([
+      'signIn',
+      expect.stringContaining('can’t be reached'),
+    ])
+    Object.assign(answers, healthy)
+    await vi.advanceTimersByTimeAsync(5000)
+    await vi.waitFor(() => expect([auth.step.value, auth.activeOrgId.value]).toEqual(['ready', 'work']))
+    expect(auth.error.value).toBe('')
+    vi.useRealTimers()
+  },
+)
 
 test('a session that ends over an open editor resumes in the same workspace', async () => {
-  const { auth, ApiHandler, answers } = await authPage(signedIn())
+  const { auth, account, ApiHandler, answers, ...shell } = await authPage(signedIn())
   await auth.restore()
   await auth.signIn('ada@example.org', 'pw')
   auth.chooseOrg('work')
@@ -138,19 +154,52 @@ test('a session that ends over an open editor resumes in the same workspace', as
   ])
   await auth.signIn('ada@example.org', 'pw')
   expect([auth.step.value, auth.reauth.value, auth.activeOrgId.value]).toEqual(['ready', null, 'work'])
+
+  // Somebody else finds nothing open.
+  await ApiHandler.get('/x')
+  const leaveProject = vi.fn(async () => expect(auth.step.value).toBe('signIn'))
+  account.beforeSignOut(leaveProject)
+  answers['POST /auth/login'] = {
+    body: { ...tokens, user: { email: 'leo@example.org' }, organizations: [home] },
+  }
+  await auth.signIn('leo@example.org', 'pw')
+  expect([auth.step.value, leaveProject.mock.calls.length]).toEqual(['ready', 1])
+
+  // Who signs out instead gets back what they had chosen on this device, too.
+  await ApiHandler.get('/x')
+  await auth.signOut()
+  expect(shell.forgetLocalMedia.mock.lastCall).toEqual([shell.giveBackLocalMedia.mock.lastCall?.[0]])
 })
 
 test('signing out forgets the session, here and on the server', async () => {
-  const { auth, answers, sent, storage, forgetLocalMedia } = await authPage(signedIn([home]))
+  const { auth, answers, sent, storage, ...shell } = await authPage(signedIn([home]))
   await auth.signIn('ada@example.org', 'pw')
   await auth.signOut()
   expect([auth.step.value, auth.notice.value]).toEqual(['signIn', 'You have been signed out.'])
   expect(storage.get('tovu-mallo-session')).toBeNull()
-  expect(forgetLocalMedia).toHaveBeenCalledOnce()
+  const [[person] = []] = shell.giveBackLocalMedia.mock.calls
+  expect(person).toMatch(/^[\da-f]{16}$/)
+  expect(shell.forgetLocalMedia.mock.calls).toEqual([[person]])
   await vi.waitFor(() => expect(sent('/auth/logout')).toEqual([{ refreshToken: 'refresh' }]))
   answers['POST /auth/login'] = { status: 422 }
   await auth.signIn('ada@example.org', 'wrong')
   expect([auth.step.value, auth.notice.value]).toEqual(['signIn', ''])
+})
+
+test('who signs out in one window has left the others too', async () => {
+  const { auth, answers, ApiHandler, storage } = await authPage(signedIn([home]))
+  const key = 'tovu-mallo-signed-out'
+  await auth.signIn('ada@example.org', 'pw')
+  await auth.signOut()
+  const noted = storage.get(key) ?? ''
+  await auth.signIn('ada@example.org', 'pw')
+  expect([noted, storage.get(key)]).toEqual([expect.stringMatching(/./), null])
+
+  storage.set(key, noted)
+  Object.assign(answers, { 'GET /x': { status: 401 }, 'POST /auth/refresh': { status: 401 } })
+  await ApiHandler.get('/x')
+  await vi.waitFor(() => expect(auth.notice.value).toBe('You have been signed out.'))
+  expect([auth.step.value, auth.reauth.value]).toEqual(['signIn', null])
 })
 
 test('a failed action shows the server’s sentence, else its own, and stays on its step', async () => {

@@ -12,6 +12,8 @@ import { forgetCachedProfile } from './cachedProfile'
 import { inTime } from './inTime'
 import { clearMediaCache } from './mediaCache'
 import { pause } from './pause'
+import { markOf } from './project/keptKeys'
+import { mayWorkLater } from './project/uploads/uploadResult'
 import { recaptchaToken } from './recaptcha'
 import {
   authHeaders,
@@ -30,6 +32,7 @@ import {
   validAccessToken,
 } from './sessionTokens'
 import { useActiveOrg } from './sharedState'
+import { editorStorage } from './storage'
 import { resetStoragePrompt } from './storagePrompt'
 
 export type AuthStep =
@@ -92,6 +95,8 @@ type SignInAnswer = Partial<SignedIn> & {
 }
 
 const companyKey = 'tovu-mallo-pending-company'
+/** Tells the other windows who signed out last. */
+const signedOutKey = 'tovu-mallo-signed-out'
 const longestWorkspaceName = 100
 const localCloudBackWithinMs = 20_000
 const askAgainMs = 5000
@@ -237,6 +242,7 @@ async function resume(token: string): Promise<void> {
   if (!answer.data) {
     step.value = 'signIn'
     error.value = answer.error ?? ''
+    if (mayWorkLater(answer.status)) void resumeWhenAnswered()
     return
   }
   organizations.value = answer.data
@@ -313,6 +319,8 @@ const signIn = (email: string, password: string) =>
   })
 
 async function adoptSignIn(answer: SignedIn): Promise<void> {
+  const isSomebodyElse = reauth.value !== null && reauth.value.email !== answer.user.email
+  if (isSomebodyElse) await inTime(lastWork(), lastWorkMs) // what is still open is the last person's
   storeSession({ accessToken: answer.accessToken, refreshToken: answer.refreshToken, user: answer.user })
   user.value = answer.user
   organizations.value = answer.organizations ?? []
@@ -426,7 +434,9 @@ function chooseOrg(orgId: string): void {
   setSessionOrg(orgId)
   installSessionConnection(orgId)
   scheduleTokenRefresh()
-  if (user.value?.id) void currentEditorShell()?.giveBackLocalMedia?.(user.value.id)
+  const { email, id } = user.value ?? {}
+  if (email) void currentEditorShell()?.giveBackLocalMedia?.(markOf(email), id)
+  if (hasSignedOut(user.value)) editorStorage().set(signedOutKey, '')
   reauth.value = null
   step.value = 'ready'
   error.value = ''
@@ -510,13 +520,22 @@ export function installSessionConnection(orgId: string): void {
 const lastWorkMs = 5000
 let lastWork = (): Promise<unknown> => Promise.resolve()
 
-/** What still needs the session when its person signs out. */
+/** What is done when a person leaves, while the session is still theirs. */
 export function beforeSignOut(work: () => Promise<unknown>): void {
   lastWork = work
 }
 
+let leaving: Promise<void> | null = null
+
 /** What the person chose on this device comes back when they do; a deleted account never does. */
-async function leave({ forGood = false } = {}): Promise<void> {
+function leave({ forGood = false } = {}): Promise<void> {
+  leaving ??= endSession(forGood).finally(() => (leaving = null))
+  return leaving
+}
+
+async function endSession(forGood: boolean): Promise<void> {
+  const person = user.value?.email ?? reauth.value?.email
+  if (person) editorStorage().set(signedOutKey, markOf(person))
   if (!forGood) await inTime(lastWork(), lastWorkMs)
   const token = await validAccessToken()
   const refreshToken = latestRefreshToken()
@@ -524,7 +543,7 @@ async function leave({ forGood = false } = {}): Promise<void> {
   clearMediaCache().catch(() => undefined)
   resetStoragePrompt()
   currentEditorShell()
-    ?.forgetLocalMedia?.(forGood ? undefined : user.value?.id)
+    ?.forgetLocalMedia?.(forGood || !person ? undefined : markOf(person))
     .catch(() => undefined)
   clearSession()
   forgetPerson()
@@ -541,7 +560,8 @@ async function leave({ forGood = false } = {}): Promise<void> {
 
 /** Ends a session that the server no longer accepts. An open editor stays, with the sign-in laid over it. */
 export function expireSession(wasSignedOut = false): void {
-  if (reauth.value || step.value === 'signIn') return
+  if (leaving || reauth.value || step.value === 'signIn') return
+  if (hasSignedOut(user.value)) return void leave() // in another window: nothing of theirs stays on screen here
   const wasReady = step.value === 'ready'
   const orgId = activeOrgId.value ?? currentSessionOrgId()
   const person = user.value
@@ -555,6 +575,9 @@ export function expireSession(wasSignedOut = false): void {
     void findLocalOwner() // by its person, in another window: nobody is let in by themselves
   else if (currentEditorShell()?.localOwner) void letOwnerIn(person)
 }
+
+const hasSignedOut = (person: AccountUser | null) =>
+  Boolean(person?.email) && editorStorage().get(signedOutKey) === markOf(person?.email ?? '')
 
 function forgetPerson(): void {
   user.value = null

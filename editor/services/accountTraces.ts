@@ -4,12 +4,14 @@ import { editorStorage } from './storage'
 import { forgetResultsOf } from './project/awaitedResults'
 import { changeEntries, journalEntries } from './project/journal/uploadJournal'
 import { forgetKeptProjectsOf } from './project/keptProjects'
+import { markOf } from './project/keptKeys'
 
 /** Lists that name the person's projects and files. */
 const listKeys = [
   'tovu-mallo-library-cache',
   'tovu-mallo-deletions-v1',
   'tovu-mallo-unanswered-uploads-v1',
+  'tovu-mallo-unfinished-uploads-v1',
   'tovu-upload-sessions-v1',
 ]
 
@@ -24,6 +26,9 @@ export function findAccountTraces(): () => Promise<void> {
     if (person) {
       await forgetKeptProjectsOf(person)
       forgetResultsOf(person)
+      await currentEditorShell()
+        ?.forgetLocalRenders?.(markOf(person))
+        .catch(() => undefined)
     }
     for (const { relPath } of journalEntries().filter(isOwed))
       await currentEditorShell()

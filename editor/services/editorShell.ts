@@ -147,7 +147,11 @@ interface SaveFileOptions {
 /** Renders on this machine. They reject with a text for people, and answer null when cancelled. */
 interface LocalRenderCallbacks extends Pick<
   LocalRenderMethods,
-  'pendingLocalRender' | 'discardPendingLocalRender' | 'localRenderStatus' | 'acknowledgeLocalRender'
+  | 'pendingLocalRender'
+  | 'discardPendingLocalRender'
+  | 'localRenderStatus'
+  | 'acknowledgeLocalRender'
+  | 'forgetLocalRenders'
 > {
   localRender(
     job: LocalRenderJob,

@@ -42,6 +42,8 @@ export class ActiveRender {
   /** Set by whoever runs the job; null when it was cancelled. */
   ended: Promise<RenderResult | null> = Promise.resolve(null)
   userPaused = false
+  /** It waits for no other one any more. */
+  hasTurn = false
 
   readonly #children = new Set<ChildProcess>()
   readonly #stop = new AbortController()
@@ -60,6 +62,10 @@ export class ActiveRender {
   /** Aborts when the job is stopped, for whatever reason. */
   get stopped(): AbortSignal {
     return this.#stop.signal
+  }
+
+  get isWorking(): boolean {
+    return this.hasTurn && this.manifest.state !== 'paused'
   }
 
   get plan() {

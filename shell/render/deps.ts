@@ -11,6 +11,8 @@ export interface RenderDeps {
   resourcesDir: string
   /** The executable that the user's settings name, if any; asked anew for every render. */
   ffmpegSetting(): string | undefined
+  /** A mark of who is signed in; empty for nobody. */
+  person(): string
   pathForGrant(id: string): string | null | undefined
   /** Null for a file that may not be granted, or is gone. */
   grantShellFile(path: string): LocalMediaFile | null | Promise<LocalMediaFile | null>

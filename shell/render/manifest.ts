@@ -10,6 +10,8 @@ import { replaceFile } from '../replaceFile'
 export interface RenderJobManifest {
   version: 2
   id: string
+  /** Who ordered it; absent where nobody signs in, and in what earlier versions kept. */
+  person?: string
   createdAt: number
   state: 'running' | 'paused' | 'done' | 'failed' | 'cancelled'
   /** 0 to 100; only ever rises. */

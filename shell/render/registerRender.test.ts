@@ -14,11 +14,13 @@ async function page() {
   const folder = await temporaryFolder()
   const clip = await makeClip(folder, 'blue.mp4', { seconds: 1, colour: 'blue', toneHz: null })
   const handlers = new Map<string, Handler>()
+  let person = 'ada'
   const deps: RenderDeps = {
     rendersDir: join(folder, 'renders'),
     toolsDir: join(folder, 'tools'),
     resourcesDir: folder,
     ffmpegSetting: () => ffmpeg,
+    person: () => person,
     pathForGrant: id => (id === 'blue' ? clip : null),
     grantShellFile: path => ({
       id: 'x',
@@ -34,11 +36,11 @@ async function page() {
   const told: unknown[] = []
   const window: AskingWindow = { push: (_channel, payload) => void told.push(payload) }
   const call = async (channel: string, ...args: unknown[]) => handlers.get(channel)?.(window, ...args)
-  return { call, told }
+  return { call, told, change: (next: string) => void (person = next) }
 }
 
 test('a page renders a plan and may play what it gets', async () => {
-  const { call, told } = await page()
+  const { call, told, change } = await page()
   expect(await call('tovu:local-render-available')).toBe(true)
   expect(await call('tovu:local-render-plan', { version: 1 })).toEqual({
     ok: false,
@@ -58,6 +60,13 @@ test('a page renders a plan and may play what it gets', async () => {
     kind: 'done',
     result: { previewUrl: 'tovu-local://My film.mp4', variants: [] },
   })
+
+  const next = call('tovu:local-render-plan', planOf([[{ clip: 'blue', frames: 5 }]], { audio: null }))
+  change('bo')
+  expect(await next).toEqual({ ok: true, cancelled: true }) // it waits for who ordered it
+  await call('tovu:local-render-forget', 'ada')
+  change('ada')
+  expect(await call('tovu:local-render-status')).toBeNull()
 })
 
 test('a single-pass render mixes clips with and without sound', async () => {

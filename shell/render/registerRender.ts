@@ -32,10 +32,14 @@ export function registerRender(deps: RenderDeps): Renderer {
     return { ...result, previewUrl: await granted(result.path), variants: await Promise.all(variants) }
   }
 
+  /** Who has left meanwhile finds the film in their list when they are back; the next person may not play it. */
   async function answer(run: () => Promise<RenderResult | null>): Promise<RenderPlanAnswer> {
+    const person = deps.person()
     try {
       const result = await run()
-      return result ? { ok: true, ...(await withPreviews(result)) } : { ok: true, cancelled: true }
+      return result && person === deps.person()
+        ? { ok: true, ...(await withPreviews(result)) }
+        : { ok: true, cancelled: true }
     } catch (error) {
       return { ok: false, error: messageOf(error) }
     }
@@ -68,6 +72,10 @@ export function registerRender(deps: RenderDeps): Renderer {
   handle('tovu:local-render-ack', (_asking, id, what) =>
     jobs.acknowledgeLocalRender(String(id), what === 'saved' ? 'saved' : 'dismissed'),
   )
+  handle('tovu:local-render-forget', async (_asking, person) => {
+    const wanted = textOr(person, '')
+    if (wanted) await jobs.forgetLocalRenders(wanted)
+  })
   handle('tovu:local-render-pause', () => jobs.pauseLocalRenderPlan())
   handle('tovu:local-render-resume', () => jobs.resumeLocalRenderPlan())
   handle('tovu:local-render-pending', () => jobs.pendingLocalRenderPlan())

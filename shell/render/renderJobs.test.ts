@@ -303,6 +303,67 @@ describe('pause, cancel and a second render', () => {
   })
 })
 
+describe('several people on one computer', () => {
+  const short = (id: string) => planOf([[{ clip: 'mute', frames: 5 }]], { audio: null, id, outputName: id })
+
+  test('a film goes on when its person signs out just after ordering it', async () => {
+    const granted = { ...clips }
+    const film = jobsIn(await newFolder(), granted).runLocalRenderPlan(short('r1'))
+    for (const id of Object.keys(granted)) delete granted[id]
+    expect((await film)?.path).toContain('r1.mp4')
+  })
+
+  test('each finds, stops and deletes only their own, and what somebody left paused is in nobody’s way', async () => {
+    const folder = await newFolder()
+    let person = ''
+    const open = () => jobsIn(folder, clips, ffmpeg, {}, () => person)
+    const atFirst = open()
+    await atFirst.runLocalRenderPlan(short('r0')) // as earlier versions did
+
+    person = 'ada'
+    const jobs = open()
+    expect(await jobs.localRenderStatus()).toMatchObject({ kind: 'done', id: 'r0' })
+    const hers = jobs.runLocalRenderPlan(short('r1'))
+    jobs.pauseLocalRenderPlan()
+
+    person = 'bo'
+    expect(await jobs.localRenderStatus()).toBeNull()
+    const { events, hear } = listener()
+    expect((await jobs.runLocalRenderPlan(short('r2'), hear))?.path).toContain('r2.mp4')
+    expect(events.some(({ type }) => type === 'waiting')).toBe(false)
+    jobs.resumeLocalRenderPlan()
+    jobs.cancelLocalRenderPlan('r1')
+    jobs.cancelLocalRenderPlan()
+    await jobs.acknowledgeLocalRender('r0')
+    expect(jobs.attachLocalRender(undefined, 'r1')).toBeUndefined()
+    expect(await jobs.finishedLocalRender('r0')).toBeUndefined()
+
+    person = 'ada'
+    expect(await jobs.localRenderStatus()).toMatchObject({ id: 'r1', paused: true, others: [{ id: 'r0' }] })
+    const closed = expect(hers).rejects.toThrow('closed')
+    jobs.abandonForQuit()
+    await closed
+
+    person = 'bo'
+    const next = open()
+    expect(await next.pendingLocalRenderPlan()).toBeNull()
+    await next.discardPendingLocalRenderPlan()
+    await expect(next.resumePendingLocalRenderPlan(undefined, 'r1')).rejects.toThrow('no interrupted render')
+    person = 'ada'
+    expect(await next.pendingLocalRenderPlan()).toMatchObject({ id: 'r1' })
+    const resumed = next.resumePendingLocalRenderPlan(undefined, 'r1')
+    await vi.waitFor(async () => expect(await next.localRenderStatus()).toMatchObject({ kind: 'running' }))
+    person = 'bo'
+    const his = listener()
+    const last = next.runLocalRenderPlan(short('r3'), his.hear)
+    expect(await his.until(({ type }) => type === 'waiting')).toMatchObject({ behind: '' })
+    await next.forgetLocalRenders('ada')
+    expect(await resumed).toBeNull()
+    await last
+    expect((await readdir(join(folder, 'renders'))).sort()).toEqual(['r2', 'r3'])
+  })
+})
+
 describe('trouble', () => {
   /** An FFmpeg that does something else the first time it renders a certain step. */
   async function ffmpegThatFirst(folder: string, step: string, trouble: string) {

@@ -30,18 +30,21 @@ import {
   type RenderJobManifest,
 } from './manifest'
 import { StepFailure } from './runFf'
-import { fetchSignedIn, storePictures, type RequestHeaders } from './sources'
+import { fetchSignedIn, grantIdsIn, storePictures, type RequestHeaders } from './sources'
 import { validatePlan } from './validatePlan'
 
 const dayMs = 24 * 3_600_000
 const busy = 'a render is already in progress'
 
+type JobDeps = Pick<RenderDeps, 'rendersDir' | 'person' | 'pathForGrant' | 'keepAwake'>
+
 /**
  * Renders plans, one at a time. Each is a folder on disk, so that one that was cut short, or still waited when the
- * application quit, can go on at the next start.
+ * application quit, can go on at the next start. They belong to who ordered them: calls reach only those of the person
+ * who is signed in.
  */
 export class RenderJobs {
-  readonly #deps: Pick<RenderDeps, 'rendersDir' | 'pathForGrant' | 'keepAwake'>
+  readonly #deps: JobDeps
   readonly #finder: FfmpegFinder
   readonly #timings: typeof renderTimings
   /** The one that runs, and behind it those that wait. */
@@ -49,25 +52,18 @@ export class RenderJobs {
   /** Folders whose videos the person has elsewhere and may still look at. */
   readonly #saved = new Set<string>()
   #lastSearch: Promise<JobOnDisk[]> = Promise.resolve([])
+  #takingUp: Promise<void> | undefined
 
-  constructor(
-    deps: Pick<RenderDeps, 'rendersDir' | 'pathForGrant' | 'keepAwake'>,
-    finder: FfmpegFinder,
-    timings = renderTimings,
-  ) {
+  constructor(deps: JobDeps, finder: FfmpegFinder, timings = renderTimings) {
     this.#deps = deps
     this.#finder = finder
     this.#timings = timings
   }
 
-  get #active(): ActiveRender | undefined {
-    return this.#line[0]
-  }
-
   /** Answers null when the job was cancelled. */
   async runLocalRenderPlan(raw: unknown, onEvent?: RenderSink): Promise<RenderResult | null> {
     const plan = validatePlan(raw)
-    if (this.#active && !plan.id) throw new Error(busy)
+    if (!plan.id && this.#ahead()) throw new Error(busy)
     const { createdAt: lastInLine = 0 } = this.#line.at(-1)?.manifest ?? {}
     const createdAt = Math.max(Date.now(), lastInLine + 1) // the next start knows the line's order by it
     const id = plan.id ?? `r${createdAt.toString(36)}`
@@ -77,6 +73,7 @@ export class RenderJobs {
     const manifest: RenderJobManifest = {
       version: 2,
       id,
+      person: this.#deps.person() || undefined,
       createdAt,
       state: 'running',
       percent: 0,
@@ -88,7 +85,10 @@ export class RenderJobs {
     return this.runManifest(dir, manifest, onEvent, headers, () => writeDown(dir, manifest))
   }
 
-  /** Joins the line at once; what there is to prepare is done before the job's turn. */
+  /**
+   * Joins the line at once; what there is to prepare is done before the job's turn. So is the search for its files: who
+   * signs out takes the grants along, and the film goes on.
+   */
   runManifest(
     dir: string,
     manifest: RenderJobManifest,
@@ -97,41 +97,58 @@ export class RenderJobs {
     prepare = async () => {},
   ): Promise<RenderResult | null> {
     const job = new ActiveRender(dir, manifest, this.#timings)
+    const files = new Map(grantIdsIn(manifest.plan).map(id => [id, this.#deps.pathForGrant(id)] as const))
     if (onEvent) job.sinks.add(onEvent)
     this.#line.push(job)
     job.ended = prepare()
-      .then(() => this.#execute(job, headers))
+      .then(() => this.#execute(job, headers, id => files.get(id)))
       .finally(() => this.#line.splice(this.#line.indexOf(job), 1))
     return job.ended
   }
 
+  /**
+   * Whom a job, or a new one, has to wait for: those of the same person before it, and anybody's that is at work. What
+   * somebody else has left paused holds nobody up.
+   */
+  #ahead(job?: ActiveRender): ActiveRender | undefined {
+    const { person = '' } = job?.manifest ?? { person: this.#deps.person() }
+    const before = job ? this.#line.slice(0, this.#line.indexOf(job)) : this.#line
+    return (
+      before.find(({ manifest }) => belongsTo(person, manifest)) ??
+      this.#line.find(other => other !== job && other.isWorking)
+    )
+  }
+
   async #turnOf(job: ActiveRender): Promise<void> {
     const stopped = once(job.stopped, 'abort')
-    for (let first = this.#active; first && first !== job && !job.stopped.aborted; first = this.#active) {
+    for (let first = this.#ahead(job); first && !job.stopped.aborted; first = this.#ahead(job)) {
       const { plan, manifest, sinks, ended } = first
-      const tell = () =>
-        job.emit({ type: 'waiting', behind: plan.outputName, isPaused: manifest.state === 'paused' })
-      const hear: RenderSink = ({ type }) => type !== 'progress' && tell()
-      tell()
+      const isOwn = manifest.person === job.manifest.person
+      const isPaused = manifest.state === 'paused'
+      job.emit({ type: 'waiting', behind: isOwn ? plan.outputName : '', isPaused })
+      let hear: RenderSink = () => {}
+      const news = new Promise<void>(done => (hear = ({ type }) => type !== 'progress' && done()))
       sinks.add(hear)
-      await Promise.race([ended.catch(() => {}), stopped])
+      await Promise.race([ended.catch(() => {}), news, stopped])
       sinks.delete(hear)
     }
     job.throwIfStopped()
+    job.hasTurn = true
     job.report(job.manifest.percent, workingStage)
   }
 
-  async #execute(job: ActiveRender, headers: readonly RequestHeaders[]): Promise<RenderResult | null> {
+  async #execute(
+    job: ActiveRender,
+    headers: readonly RequestHeaders[],
+    pathForGrant: RenderDeps['pathForGrant'],
+  ): Promise<RenderResult | null> {
     let sleepAgain = () => {}
     // One whose turn it is fetches that with all the rest, and tells of it.
-    const signedIn = job === this.#active ? null : fetchSignedIn(job, headers)
+    const signedIn = this.#ahead(job) ? fetchSignedIn(job, headers) : null
     try {
       await this.#turnOf(job).finally(() => signedIn)
       sleepAgain = this.#deps.keepAwake()
-      return await executeManifest(job, headers, {
-        finder: this.#finder,
-        pathForGrant: this.#deps.pathForGrant,
-      })
+      return await executeManifest(job, headers, { finder: this.#finder, pathForGrant })
     } catch (error) {
       if (error instanceof Abandoned) throw error // the folder stays as it is, for the next start
       if (error instanceof Cancelled) {
@@ -157,18 +174,18 @@ export class RenderJobs {
 
   /** What came of the job of this id, if that is still there. */
   async finishedLocalRender(id: string): Promise<RenderResult | undefined> {
-    const jobs = await listManifests(this.#deps.rendersDir)
-    const job = jobs.find(({ manifest }) => manifest.id === id)
+    const job = (await this.#kept()).find(({ manifest }) => manifest.id === id)
     return job && filmOf(job.manifest)
   }
 
   async localRenderStatus(): Promise<LocalRenderStatus | null> {
-    const others = (await listManifests(this.#deps.rendersDir)).flatMap(({ dir, manifest }) => {
+    const others = (await this.#kept()).flatMap(({ dir, manifest }) => {
       const result = filmOf(manifest)
       if (!result || manifest.acknowledged || this.#isInLine(dir)) return []
       return { kind: 'done' as const, ...outline(manifest), result }
     })
-    const first = this.#active ? statusOf(this.#active) : others.shift()
+    const running = this.#jobOf()
+    const first = running ? statusOf(running) : others.shift()
     return first ? { ...first, ...(others.length > 0 && { others }) } : null
   }
 
@@ -178,12 +195,12 @@ export class RenderJobs {
       ...outline(manifest),
       percent: manifest.percent,
     }))
-    if (!first || this.#active) return null
+    if (!first || this.#jobOf()) return null
     return others.length > 0 ? { ...first, others } : first
   }
 
   async resumePendingLocalRenderPlan(onEvent?: RenderSink, id?: string): Promise<RenderResult | null> {
-    if (this.#active && !id) throw new Error(busy)
+    if (!id && this.#ahead()) throw new Error(busy)
     // One search after the other, so that jobs join the line in the order in which they are resumed.
     this.#lastSearch = this.#lastSearch.then(() => this.#pending())
     const job = (await this.#lastSearch).find(({ manifest }) => !id || manifest.id === id)
@@ -199,7 +216,7 @@ export class RenderJobs {
   }
 
   async acknowledgeLocalRender(id: string, what: RenderAcknowledgement = 'dismissed'): Promise<void> {
-    for (const { dir, manifest } of await listManifests(this.#deps.rendersDir)) {
+    for (const { dir, manifest } of await this.#kept()) {
       if (manifest.id !== id || this.#isInLine(dir)) continue
       if (what === 'dismissed' && manifest.saved) {
         this.#saved.delete(dir)
@@ -220,7 +237,7 @@ export class RenderJobs {
    * nobody will ask for, after a week all.
    */
   async sweepOldRenders(): Promise<void> {
-    if (!this.#active) await deleteUnfinishedBeginnings(this.#deps.rendersDir)
+    if (this.#line.length === 0) await deleteUnfinishedBeginnings(this.#deps.rendersDir)
     for (const { dir, manifest } of await listManifests(this.#deps.rendersDir)) {
       if (this.#isInLine(dir)) continue
       const { state, acknowledged, saved, result, createdAt } = manifest
@@ -231,15 +248,24 @@ export class RenderJobs {
   }
 
   pauseLocalRenderPlan(): void {
-    this.#active?.pause()
+    this.#jobOf()?.pause()
   }
 
   resumeLocalRenderPlan(): void {
-    this.#active?.resume()
+    this.#jobOf()?.resume()
   }
 
   cancelLocalRenderPlan(id?: string): void {
     this.#jobOf(id)?.stop(new Cancelled())
+  }
+
+  /** Their account is gone, and nobody will ask for these any more. */
+  async forgetLocalRenders(person: string): Promise<void> {
+    const running = this.#line.filter(({ manifest }) => belongsTo(person, manifest))
+    for (const job of running) job.stop(new Cancelled())
+    await Promise.allSettled(running.map(({ ended }) => ended))
+    for (const { dir, manifest } of await listManifests(this.#deps.rendersDir))
+      if (belongsTo(person, manifest)) await deleteJob(dir)
   }
 
   /** Ends all work at once, at quit; the next start offers to go on with it. Saved videos go. */
@@ -250,15 +276,31 @@ export class RenderJobs {
 
   /** The oldest first: it ran, and the others waited for it. */
   async #pending(): Promise<JobOnDisk[]> {
-    const jobs = await listManifests(this.#deps.rendersDir)
+    const jobs = await this.#kept()
     return jobs
       .filter(({ dir, manifest }) => ['running', 'paused'].includes(manifest.state) && !this.#isInLine(dir))
       .reverse()
   }
 
-  /** The one of this id, which may still be waiting; without one, the one that runs. */
-  #jobOf(id: string | undefined): ActiveRender | undefined {
-    return id ? this.#line.find(({ manifest }) => manifest.id === id) : this.#active
+  /** The folders of the signed-in person's jobs. */
+  async #kept(): Promise<JobOnDisk[]> {
+    const person = this.#deps.person()
+    if (person) await (this.#takingUp ??= this.#takeUp(person))
+    const jobs = await listManifests(this.#deps.rendersDir)
+    return jobs.filter(({ manifest }) => belongsTo(person, manifest))
+  }
+
+  /** Earlier versions didn't note whose a job is: it goes to who comes first, and to nobody after them. */
+  async #takeUp(person: string): Promise<void> {
+    for (const { dir, manifest } of await listManifests(this.#deps.rendersDir))
+      if (!manifest.person && !this.#isInLine(dir))
+        await persist(dir, { ...manifest, person }).catch(() => {})
+  }
+
+  /** The signed-in person's job of this id, which may still be waiting; without one, their first. */
+  #jobOf(id?: string): ActiveRender | undefined {
+    const person = this.#deps.person()
+    return this.#line.find(({ manifest }) => belongsTo(person, manifest) && (!id || manifest.id === id))
   }
 
   #isInLine(dir: string): boolean {
@@ -277,6 +319,8 @@ async function writeDown(dir: string, manifest: RenderJobManifest): Promise<void
     throw isDiskFull(error) ? new Error('The disk is full. Free some space, then export again.') : error
   }
 }
+
+const belongsTo = (person: string, manifest: RenderJobManifest) => (manifest.person ?? '') === person
 
 const filmOf = ({ state, result }: RenderJobManifest) =>
   state === 'done' && result && existsSync(result.path) ? result : undefined

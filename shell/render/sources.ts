@@ -53,6 +53,10 @@ export function grantIdOf(url: string): string | null {
   }
 }
 
+/** Of all files of this device that a plan is made from. */
+export const grantIdsIn = ({ sources }: RenderPlan): string[] =>
+  sources.map(({ url }) => (url ? grantIdOf(url) : null)).filter(id => id !== null)
+
 export type RequestHeaders = Record<string, string> | undefined
 
 /** Brings every source onto the disk. `headers` holds those of each source's requests. */

@@ -31,6 +31,12 @@ export function useDownloads() {
   }
 }
 
+/** Their person has left. One that is on its way still gets to its place. */
+export function forgetDownloads(): void {
+  waiting.value = []
+  failure.value = ''
+}
+
 async function saveWaiting(): Promise<void> {
   for (let next = waiting.value.shift(); next; next = waiting.value.shift()) {
     current.value = { fileName: next.fileName, percent: 0 }

@@ -92,6 +92,32 @@ test('in another workspace the project is closed, and saved into its own', async
   stop()
 })
 
+test('copied clips are pasted by who copied them, in the same workspace, and by nobody else', async () => {
+  const { signIn, stop } = await start()
+  const comeIn = async (person: string, workspace: string) => {
+    auth.activeOrgId.value = null
+    await nextTick()
+    signIn(person)
+    auth.activeOrgId.value = workspace
+    await nextTick()
+  }
+  await comeIn('ada', 'mine')
+  const { createCompositionStore } = await import('../../model/store')
+  const comp = createCompositionStore()
+  comp.init([])
+  comp.addTextClip('Hello', 0)
+  comp.setSelection(comp.composition.clips.map(({ id }) => id))
+  const canPasteAs = async (person: string, workspace: string) => {
+    comp.copySelection()
+    await comeIn(person, workspace)
+    return comp.hasClipboard()
+  }
+  expect(await canPasteAs('ada', 'mine')).toBe(true)
+  expect(await canPasteAs('ada', 'other')).toBe(false)
+  expect(await canPasteAs('bob', 'other')).toBe(false)
+  stop()
+})
+
 test('signing out closes the project', async () => {
   const { session, isReady, stop } = await start()
   isReady.value = false

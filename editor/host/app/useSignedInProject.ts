@@ -1,9 +1,12 @@
 import { watch, type Ref } from 'vue'
+import { forgetDownloads } from '../../files/flows/useDownloads'
+import { emptyClipboard } from '../../model/store/clipboard'
 import { beforeSignOut, useEditorAuth } from '../../services/accountSession'
 import { currentEditorShell } from '../../services/editorShell'
+import { signedInPerson } from '../../services/project/keptKeys'
 import { useEditorSession } from '../../services/project/useEditorSession'
 
-/** The open project belongs to the person and the workspace that are signed in, and goes when they do. */
+/** The open project and copied clips belong to the person and the workspace that are signed in, and go with them. */
 export function useSignedInProject(signsIn: boolean, isReady: Readonly<Ref<boolean>>): void {
   const session = useEditorSession()
   const { step, reauth, activeOrgId } = useEditorAuth()
@@ -13,9 +16,16 @@ export function useSignedInProject(signsIn: boolean, isReady: Readonly<Ref<boole
     if (signsIn && !isReady.value) void session.forget()
   })
 
+  let lastPlace = ''
   watch(activeOrgId, orgId => {
     if (!orgId) return // signed out for a moment, or for good
     if (!session.belongsHere(orgId)) void session.forget()
+    const place = `${signedInPerson()} ${orgId}`
+    if (place !== lastPlace) {
+      emptyClipboard()
+      forgetDownloads()
+    }
+    lastPlace = place
   })
 
   watch(reauth, renewal => {

@@ -5,8 +5,11 @@ import { isBeingMade, type FilmExport } from './renderState'
 export function hearRender(film: FilmExport, event: RenderEvent): void {
   if (event.id !== film.renderId || !isBeingMade(film)) return
   if (event.type === 'waiting') {
-    const paused = event.isPaused ? ', which is paused' : ''
-    film.phase = { is: 'preparing', stage: `Waiting for “${event.behind}”${paused}` }
+    const { behind, isPaused } = event
+    const other = behind
+      ? `“${behind}”${isPaused ? ', which is paused' : ''}`
+      : 'another export on this computer'
+    film.phase = { is: 'preparing', stage: `Waiting for ${other}` }
     return
   }
   if (film.phase.is === 'preparing') film.phase = { is: 'running', progress: 0, stage: '', pause: null }

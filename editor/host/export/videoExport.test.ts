@@ -258,6 +258,8 @@ test('another project can be exported while the film of the first is being made'
   await vi.waitFor(() => expect(renderer.plans).toHaveLength(2))
   renderer.emit({ type: 'waiting', behind: 'Trip', isPaused: true })
   expect(phase()).toEqual({ is: 'preparing', stage: 'Waiting for “Trip”, which is paused' })
+  renderer.emit({ type: 'waiting', behind: '', isPaused: false }) // somebody else's
+  expect(phase()).toEqual({ is: 'preparing', stage: 'Waiting for another export on this computer' })
   expect(exporting.list.renderRows.value.map(({ name }) => name)).toEqual(['Second', 'Trip'])
   exporting.cancelRender()
   expect(renderer.callbacks.cancelLocalRender.mock.calls).toEqual([[renderer.plans[1]?.id]])

@@ -8,7 +8,8 @@ import { TextHash } from './compositionHash'
  */
 const markedKey = /^(.+?)\.([0-9a-f]{16})(?:\.([0-9a-f]{16}))?$/
 
-const markOf = (text: string) => new TextHash().add(text.toLowerCase()).digits().slice(0, 16)
+/** What this device calls somebody where it keeps something of theirs. */
+export const markOf = (text: string) => new TextHash().add(text.toLowerCase()).digits().slice(0, 16)
 
 /** The address outlives the account's id, when a cloud has to begin anew. */
 export const signedInPerson = (): string | null => currentSessionUser()?.email ?? null

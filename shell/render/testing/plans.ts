@@ -64,6 +64,7 @@ export function jobsIn(
   paths: Record<string, string>,
   program = ffmpeg,
   timings: Partial<RenderTimings> = {},
+  person = () => '',
 ): RenderJobs {
   const finder = new FfmpegFinder({
     resourcesDir: join(folder, 'resources'),
@@ -72,6 +73,7 @@ export function jobsIn(
   })
   const deps = {
     rendersDir: join(folder, 'renders'),
+    person,
     pathForGrant: (id: string) => paths[id],
     keepAwake: () => () => {},
   }
