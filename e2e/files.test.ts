@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
-import { cloudOf } from './cloud'
+import { cloudOf, cutOff, reconnect } from './cloud'
 import { testMedia } from './media'
 
 const item = (page: Page, name: string) =>
@@ -81,6 +81,10 @@ test('files are uploaded, named, moved, copied, deleted and had back', async () 
   await button(page, 'Delete').last().click()
   await page.getByText('Recycle bin: 2 files').waitFor()
   expect(await page.locator('[data-file-id]').count()).toBe(0)
+  await cutOff(page)
+  await Promise.all([page.waitForRequest(/recycle-bin$/), button(page, 'Restore all').click()])
+  await page.getByText('Recycle bin: 2 files').waitFor() // nothing came back
+  await reconnect(page)
   await button(page, 'Restore all').click()
   await item(page, 'notes.txt').waitFor()
   await pick(page, 'notes.txt', 'Duplicate')
@@ -141,6 +145,13 @@ test('a refused change is told, and what it concerned stays as it was', async ()
   await page.keyboard.press('Enter')
   await page.getByRole('alert').getByText('There is already a folder called “Clips” here.').waitFor()
   await item(page, 'Takes').waitFor()
+  await cutOff(page)
+  await button(page, 'New folder').click()
+  await page.getByPlaceholder('Folder name').fill('Never made')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').getByText('can’t be reached').waitFor()
+  await item(page, 'Never made').waitFor({ state: 'detached' })
+  await reconnect(page)
 
   await page.route('**/files/bulk-delete', route => route.fulfill({ status: 500, json: { error: 'No.' } }))
   await upload(page, textFile('kept.txt', 'x'))

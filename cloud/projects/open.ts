@@ -1,24 +1,36 @@
 import type { Cloud } from '../cloud'
 import { placeFor, type WantedPlace } from '../files/folders'
 import { checkRoom } from '../files/quota'
-import { addFile, type FileRow, findFile, noSuchFile, streamPathOf } from '../files/records'
-import { type Content, findProject, projectOf } from './records'
+import { addFile, type FileRow, findFile, liveFile, noSuchFile, streamPathOf } from '../files/records'
+import { type Content, findProject, projectOf, type ProjectRow, saveProject } from './records'
 import { filesNamedIn, type MediaRef, parseDocument, type ProjectDocument, readDocument } from './document'
 
 /** A project as the editor opens it. */
 export async function openProject(cloud: Cloud, workspaceId: string, id: string) {
   const file = findFile(cloud, workspaceId, id)
   if (!file) return openShared(cloud, workspaceId, id)
-  const { name, visibility, contentHash } = await projectOf(cloud, file)
-  const content = { ...(await readDocument(cloud, file)), projectName: name }
+  const project = await projectOf(cloud, file)
+  const document = { ...(await readDocument(cloud, file)), projectName: project.name }
+  if (missingMediaOf(cloud, workspaceId, document).length === 0)
+    return openedOwn(cloud, file, project, document)
+
+  // Somebody else's project file that was uploaded among the files: from now on it names the copies.
+  const { content, copiedMedia } = await withCopies(cloud, workspaceId, document)
+  const { contentHash: baseHash } = project
+  await saveProject(cloud, workspaceId, id, { clientId: '', baseHash, visibility: null, content })
+  const saved = liveFile(cloud, workspaceId, id)
+  return { ...openedOwn(cloud, saved, await projectOf(cloud, saved), content), copiedMedia }
+}
+
+function openedOwn(cloud: Cloud, file: FileRow, { visibility, contentHash }: ProjectRow, content: Content) {
   const updatedAt = new Date(file.updatedAt).toISOString()
   return {
-    fileId: id,
+    fileId: file.id,
     foreign: false,
     visibility,
     contentHash,
     updatedAt,
-    ...opened(cloud, workspaceId, content),
+    ...opened(cloud, file.workspaceId, content),
   }
 }
 
@@ -57,18 +69,23 @@ async function openShared(cloud: Cloud, workspaceId: string, id: string) {
   return openForeign(cloud, workspaceId, { ...document, projectName })
 }
 
-/**
- * A project that belongs to no workspace until the editor first saves it. The caller gets a copy of the media that
- * was made public, and a document that names the copies.
- */
+/** A project that belongs to no workspace until the editor first saves it. */
 async function openForeign(cloud: Cloud, workspaceId: string, document: ProjectDocument) {
-  const named = new Set([
-    ...document.mediaRefs.map(ref => ref.orgFileId),
-    ...filesNamedIn(document.composition),
-  ])
-  const shared = [...named].flatMap(id =>
-    findFile(cloud, workspaceId, id) ? [] : (publicMedia(cloud, id) ?? []),
-  )
+  const { content, copiedMedia } = await withCopies(cloud, workspaceId, document)
+  return {
+    fileId: null,
+    foreign: true,
+    visibility: 'org_only',
+    contentHash: null,
+    updatedAt: null,
+    copiedMedia,
+    ...opened(cloud, workspaceId, content),
+  }
+}
+
+/** Copies the media that the document needs into the workspace. Answers a document that names the copies. */
+async function withCopies(cloud: Cloud, workspaceId: string, document: ProjectDocument) {
+  const shared = missingMediaOf(cloud, workspaceId, document)
   const uncopied = shared.filter(({ blob }) => !earlierCopy(cloud, workspaceId, blob))
   const bytes = uncopied.reduce((total, { size }) => total + size, 0)
   await checkRoom(cloud, workspaceId, bytes) // for all of it, before any of it is there
@@ -77,15 +94,18 @@ async function openForeign(cloud: Cloud, workspaceId: string, document: ProjectD
   const folderPath = `Shared media/${document.projectName.replaceAll('/', '-')}`
   for (const source of shared)
     text = text.replaceAll(source.id, (await copyInto(cloud, workspaceId, source, { folderPath })).id)
-  return {
-    fileId: null,
-    foreign: true,
-    visibility: 'org_only',
-    contentHash: null,
-    updatedAt: null,
-    copiedMedia: uncopied.length,
-    ...opened(cloud, workspaceId, parseDocument(text)),
-  }
+  const isForeign = (source: FileRow) => source.workspaceId !== workspaceId
+  return { content: parseDocument(text), copiedMedia: uncopied.filter(isForeign).length }
+}
+
+/** What the document names and the workspace lacks, as far as it may have it. */
+function missingMediaOf(cloud: Cloud, workspaceId: string, document: ProjectDocument): FileRow[] {
+  const named = new Set([
+    ...document.mediaRefs.map(ref => ref.orgFileId),
+    ...filesNamedIn(document.composition),
+  ])
+  const missing = [...named].filter(id => !findFile(cloud, workspaceId, id))
+  return missing.flatMap(id => publicMedia(cloud, id) ?? binnedWithProject(cloud, workspaceId, id) ?? [])
 }
 
 /** A file that a public project of its own workspace uses. Whatever else a document may name stays private. */
@@ -97,6 +117,16 @@ function publicMedia(cloud: Cloud, id: string): FileRow | undefined {
      JOIN files AS project ON project.id = projectId AND project.workspaceId = media.workspaceId
      WHERE media.id = ? AND media.deletedAt IS NULL AND project.deletedAt IS NULL`,
     id,
+  )
+}
+
+/** A file of the workspace that nobody deleted by itself: the project is being opened from a copy kept elsewhere. */
+function binnedWithProject(cloud: Cloud, workspaceId: string, id: string): FileRow | undefined {
+  return cloud.db.get(
+    `SELECT files.* FROM files JOIN folders ON folders.id = folderId AND isBundle
+     WHERE files.id = ? AND files.workspaceId = ? AND files.deletedAt = folders.deletedAt`,
+    id,
+    workspaceId,
   )
 }
 

@@ -207,6 +207,22 @@ test('a public project opens elsewhere as a copy with its own media; others do n
   expect(again).toMatchObject({ copiedMedia: 0, media: [{ orgFileId: copy.media[0].orgFileId }] })
 })
 
+test('the downloaded file of a deleted project still opens with its clips', async () => {
+  const ann = await (await testCloud()).person('ann')
+  const { create, at } = projectsOf(ann)
+  const film = await ann.upload('film.mp4', 'x')
+  const content = { composition: { clips: [{ orgFileId: film.id }] }, mediaRefs: [refTo(film)] }
+  const { fileId } = await create({ ...content, adoptFileIds: [film.id] })
+  const { file } = (await ann.send('GET', `~/files/${fileId}`)).body
+  const form = new FormData()
+  form.append('file', new File([(await ann.send('GET', file.streamPath)).body], 'Trip.tmvx'))
+  await ann.send('DELETE', `${at}/${fileId}`)
+  const opened = (await ann.send('POST', '~/video-editor/video-projects/open-upload', form)).body.data
+  expect(opened).toMatchObject({ copiedMedia: 0, media: [{ missing: false }] })
+  await ann.send('POST', '~/files/recycle-bin/empty', {})
+  expect((await ann.send('GET', opened.media[0].streamPath)).body).toBe('x')
+})
+
 test('a project file brings the clips of a public project along, and nobody’s private ones', async () => {
   const cloud = await testCloud()
   const [ann, bob] = [await cloud.person('ann'), await cloud.person('bob')]
@@ -217,10 +233,11 @@ test('a project file brings the clips of a public project along, and nobody’s 
   }
   // A project that only names somebody's file gives no right to it, however public it is.
   await projectsOf(bob).create({ ...content, visibility: 'public' })
+  const projectFile = () =>
+    JSON.stringify({ format: 'tovu-mallo-project', version: 1, projectName: 'Trip', ...content })
   const openFile = async () => {
     const form = new FormData()
-    const document = { format: 'tovu-mallo-project', version: 1, projectName: 'Trip', ...content }
-    form.append('file', new File([JSON.stringify(document)], 'Trip.tmvx'))
+    form.append('file', new File([projectFile()], 'Trip.tmvx'))
     return (await bob.send('POST', '~/video-editor/video-projects/open-upload', form)).body.data
   }
   expect((await openFile()).media).toMatchObject([{ missing: true }, { missing: true }])
@@ -240,8 +257,15 @@ test('a project file brings the clips of a public project along, and nobody’s 
   expect(folders.find(({ id }) => id === folderId)?.name).toBe('Trip')
   expect(folders.map(({ name }) => name)).toContain('Shared media')
 
-  await ann.send('PATCH', `${at}/${fileId}/visibility`, { visibility: 'org_only' })
   await bob.send('DELETE', `~/files/${opened.media[0].orgFileId}`)
+  const uploaded = await bob.upload('Trip.tmvx', projectFile())
+  const own = await projectsOf(bob).open(uploaded.id)
+  expect(own).toMatchObject({ fileId: uploaded.id, foreign: false, copiedMedia: 1 })
+  const again = await projectsOf(bob).open(uploaded.id)
+  expect(again).toMatchObject({ contentHash: own.contentHash, media: own.media })
+
+  await ann.send('PATCH', `${at}/${fileId}/visibility`, { visibility: 'org_only' })
+  await bob.send('DELETE', `~/files/${own.media[0].orgFileId}`)
   expect((await openFile()).media[0].missing).toBe(true)
 })
 
@@ -258,6 +282,8 @@ test('a downloaded project file opens again from the device and as an uploaded f
 
   const loose = await ann.upload('Loose.tmvx', bytes)
   const { contentHash } = await open(loose.id)
+  const { folders } = (await ann.send('GET', '~/folders')).body
+  expect((await ann.send('GET', `~/files/${loose.id}`)).body.file.folderId).toBe(folders[0].id)
   expect((await save(loose.id, { projectName: 'Loose end', baseHash: contentHash })).status).toBe(200)
   expect((await ann.send('GET', `~/files/${loose.id}`)).body.file.displayName).toBe('Loose end.tmvx')
   const other = await ann.upload('Broken.tmvx', 'not a project')

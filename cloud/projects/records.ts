@@ -7,8 +7,9 @@ import { projectFileName, renameProject } from './bundle'
 import { contentHashOf, filesNamedIn, newDocument, type ProjectDocument, readDocument } from './document'
 
 const projectType = 'application/x-tovu-mallo-project'
+const projectsFolder = 'Video Projects'
 
-interface ProjectRow {
+export interface ProjectRow {
   id: string
   bundleId: string | null
   name: string
@@ -32,9 +33,7 @@ export async function createProject(cloud: Cloud, project: NewProject): Promise<
   const { blob, size } = await writeDocument(cloud, content)
   try {
     return cloud.db.atOnce(() => {
-      const wanted = project.place.folderId
-        ? project.place
-        : { ...project.place, folderPath: 'Video Projects' }
+      const wanted = project.place.folderId ? project.place : { ...project.place, folderPath: projectsFolder }
       const place = placeFor(cloud, workspaceId, wanted)
       const name = content.projectName
       const folderName = freeFolderName(cloud, workspaceId, place, name)
@@ -63,9 +62,15 @@ export async function projectOf(cloud: Cloud, file: FileRow): Promise<ProjectRow
   if (known) return known
   if (!/\.(tmvx|tvpx)$/i.test(file.displayName)) throw new Refusal(422, 'That file is not a video project.')
   const content = await readDocument(cloud, file)
-  return (
-    findProject(cloud, file.id) ?? register(cloud, file, content, { bundleId: null, visibility: 'org_only' })
-  )
+  return findProject(cloud, file.id) ?? cloud.db.atOnce(() => takeIn(cloud, file, content))
+}
+
+function takeIn(cloud: Cloud, file: FileRow, content: Content): ProjectRow {
+  if (file.folderId === null) {
+    const { folderId } = placeFor(cloud, file.workspaceId, { ...file, folderPath: projectsFolder })
+    cloud.db.run('UPDATE files SET folderId = ? WHERE id = ?', folderId, file.id) // where people look for it
+  }
+  return register(cloud, file, content, { bundleId: null, visibility: 'org_only' })
 }
 
 export function findProject(cloud: Cloud, id: string): ProjectRow | undefined {

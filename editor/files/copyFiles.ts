@@ -1,6 +1,7 @@
 import { ref } from 'vue'
 import { isProjectFile } from '../services/fileKinds'
 import { isBundle, pathNames, pathText, type FileManagerFile } from './fileRecords'
+import { useFailedUploads } from './flows/useUploads'
 import type { OrgFiles } from './listing/useOrgFiles'
 import { fetchProtected } from './preview/protectedFile'
 import { uniqueFileName, uniqueFolderName } from './views/uniqueNames'
@@ -16,6 +17,7 @@ interface Copy {
 export function useFileCopies(listing: OrgFiles) {
   /** How far it is, while something is being copied. */
   const copying = ref<{ done: number; count: number } | null>(null)
+  const { tell } = useFailedUploads() // many can fail, and their person may be somewhere else by then
 
   const filesIn = (folder: string | null) =>
     listing.files.value.filter(file => (file.folder || null) === folder).map(({ fileName }) => fileName)
@@ -40,15 +42,15 @@ export function useFileCopies(listing: OrgFiles) {
       }))
   }
 
-  /** A sentence for people when it fails. */
+  /** Why it failed, for people. */
   async function copyOne({ file, fileName, folder }: Copy): Promise<string | null> {
     const bytes = await fetchProtected(file.fileUrl)
       .then(answer => (answer.ok ? answer.blob() : null))
       .catch(() => null)
-    if (!bytes) return `Couldn’t read “${file.fileName}”.`
+    if (!bytes) return 'It couldn’t be read.'
     const copy = new File([bytes], fileName, { type: file.fileType ?? bytes.type })
     const result = await listing.engineUploadHandler(copy, folder)
-    return result.success ? null : `Couldn’t copy “${file.fileName}”: ${result.error}`
+    return result.success ? null : result.error
   }
 
   return {
@@ -82,7 +84,7 @@ export function useFileCopies(listing: OrgFiles) {
       copying.value = { done: 0, count: copies.length }
       for (const copy of copies) {
         const failure = await copyOne(copy)
-        if (failure) listing.actionError.value = failure
+        if (failure) tell(copy.fileName, failure)
         copying.value.done++
       }
       copying.value = null

@@ -22,8 +22,8 @@ export function useRecycleBin(orgId: Readonly<Ref<string | null>>, listAgain: ()
     const org = orgId.value
     if (!org) return void (summary.value = null)
     const { data } = await FilesApi.listRecycleBin(org)
-    if (org !== orgId.value) return
-    const files = data?.files ?? []
+    if (org !== orgId.value || !data) return // a bin that can't be seen is not an empty one
+    const { files } = data
     summary.value = {
       count: files.length,
       size: (totalBytes(files) / GIB).toFixed(2),
@@ -31,7 +31,10 @@ export function useRecycleBin(orgId: Readonly<Ref<string | null>>, listAgain: ()
     }
   }
   onMounted(look)
-  watch(orgId, look)
+  watch(orgId, () => {
+    summary.value = null
+    void look()
+  })
 
   return {
     summary,

@@ -67,3 +67,22 @@ test('an upload goes on without its screen, and is told to whoever looks then', 
   expect(third.uploads.value).toEqual([])
   third.leave()
 })
+
+test('an upload that the end of the application cut off is told by the next one', async () => {
+  const browser = openBrowser()
+  const endless: UploadHandler = () => new Promise(() => undefined)
+  browser.start([film, new File(['x'], 'arrived.mp4')], file =>
+    file.name === film.name
+      ? endless(file, null, () => undefined)
+      : Promise.resolve({ success: true, fileId: 'a' }),
+  )
+  await vi.advanceTimersByTimeAsync(0)
+  vi.resetModules()
+  const { useSharedState: stateOf } = await import('../../services/sharedState')
+  stateOf('tovu-active-org-id', () => 'studio')
+  const next = (await import('./useUploads')).useFailedUploads()
+  await vi.waitFor(() => expect(next.failed.value.map(({ fileName }) => fileName)).toEqual(['film.mp4']))
+  next.dismiss()
+  expect(localStorage.length).toBe(0)
+  browser.leave()
+})

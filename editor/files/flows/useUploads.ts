@@ -1,7 +1,8 @@
-import { computed, onScopeDispose, reactive, ref, shallowReactive } from 'vue'
+import { computed, onScopeDispose, reactive, ref, shallowReactive, shallowRef } from 'vue'
 import { useEditorAuth } from '../../services/accountSession'
 import type { UploadResult } from '../../services/project/uploads/uploadResult'
 import { useActiveOrg } from '../../services/sharedState'
+import { forgetUnfinished, leftUnfinished, noteUnfinished, type UnfinishedUpload } from './unfinishedUploads'
 import type { UploadEntry } from './uploadEntry'
 
 export type UploadHandler = (
@@ -33,24 +34,39 @@ interface OwnedUpload extends UploadEntry {
 /** Of the whole page: uploads go on while their person looks at something else. */
 const entries = ref<OwnedUpload[]>([])
 const browsers = shallowReactive(new Set<Browser>())
+/** Of the run before this one, and copies. */
+const others = shallowRef<readonly UnfinishedUpload[]>([])
+let search: Promise<void> | null = null
 
-/** The uploads of whoever is signed in, in their workspace. */
-function useOwnUploads() {
-  const { user } = useEditorAuth()
-  const { orgId } = useActiveOrg()
-  const owner = computed(() => `${user.value?.email ?? ''} ${orgId.value ?? ''}`)
-  return { owner, own: computed(() => entries.value.filter(upload => upload.owner === owner.value)) }
+async function findLeft(): Promise<void> {
+  const found = await leftUnfinished()
+  const isNew = ({ id }: UnfinishedUpload) => !entries.value.some(upload => upload.id === id)
+  others.value = [...others.value, ...found.filter(isNew)]
 }
 
-const dismiss = (id: string) => void (entries.value = entries.value.filter(upload => upload.id !== id))
+/** Whoever is signed in, in their workspace. */
+function useOwner() {
+  const { user } = useEditorAuth()
+  const { orgId } = useActiveOrg()
+  const owner = computed(() => `${user.value?.id ?? ''} ${orgId.value ?? ''}`)
+  return { owner, isOwn: (upload: { owner: string }) => upload.owner === owner.value }
+}
+
+function dismiss(id: string): void {
+  entries.value = entries.value.filter(upload => upload.id !== id)
+  others.value = others.value.filter(upload => upload.id !== id)
+  forgetUnfinished(id)
+}
 
 async function run(upload: OwnedUpload, starter?: Browser): Promise<void> {
   const { id, file, folder, handler } = upload
   Object.assign(upload, { status: 'uploading', progress: 0, errorMessage: undefined, isOver: false })
+  noteUnfinished(upload)
   const result = await handler(file, folder, percent => {
     upload.progress = Math.min(percent, 99) // the cloud still has to take the file in
   }).catch(() => ({ success: false as const, error: 'Network error', retryable: true }))
   if (result.success) {
+    forgetUnfinished(id)
     upload.progress = 100
     upload.status = 'success'
     for (const browser of browsers) if (browser !== starter) void browser.refresh()
@@ -61,17 +77,18 @@ async function run(upload: OwnedUpload, starter?: Browser): Promise<void> {
   upload.status = 'error'
   upload.errorMessage = result.error || 'Upload failed'
   upload.retryable = result.retryable ?? false
+  noteUnfinished(upload, upload.errorMessage)
   if (!upload.retryable) setTimeout(() => (upload.isOver = true), REFUSAL_SHOWN_MS)
 }
 
 /** The files that are being uploaded, each a tile in the browsers on view until it is done. */
 export function useUploads(browser: Browser) {
-  const { owner, own } = useOwnUploads()
+  const { owner, isOwn } = useOwner()
   browsers.add(browser)
   onScopeDispose(() => browsers.delete(browser))
 
   return {
-    uploads: computed(() => own.value.filter(upload => !upload.isOver)),
+    uploads: computed(() => entries.value.filter(upload => isOwn(upload) && !upload.isOver)),
     dismiss,
     start(files: readonly File[], handler: UploadHandler): void {
       for (const file of files) {
@@ -102,14 +119,26 @@ export function useUploads(browser: Browser) {
 
 /** Failed uploads that no tile tells of: it is gone, or its person is somewhere else. */
 export function useFailedUploads() {
-  const { own } = useOwnUploads()
-  const failed = computed(() =>
-    own.value.filter(({ status, isOver }) => status === 'error' && (isOver || browsers.size === 0)),
+  search ??= findLeft()
+  const { owner, isOwn } = useOwner()
+  const untold = computed(() =>
+    entries.value.filter(({ status, isOver }) => status === 'error' && (isOver || browsers.size === 0)),
   )
+  const failed = computed(() => [...others.value, ...untold.value].filter(isOwn))
+  const retryable = computed(() => untold.value.filter(upload => isOwn(upload) && upload.retryable))
   return {
     failed,
-    dismiss: () => failed.value.forEach(({ id }) => dismiss(id)),
+    isBrowsing: computed(() => browsers.size > 0),
+    canRetry: computed(() => retryable.value.length > 0),
     /** Into the folders that they were meant for. */
-    retry: () => failed.value.filter(({ retryable }) => retryable).forEach(upload => void run(upload)),
+    retry: () => retryable.value.forEach(upload => void run(upload)),
+    dismiss: () => failed.value.forEach(({ id }) => dismiss(id)),
+    /** Adds one that had no tile. */
+    tell(fileName: string, errorMessage: string): void {
+      others.value = [
+        ...others.value,
+        { id: crypto.randomUUID(), owner: owner.value, fileName, errorMessage },
+      ]
+    },
   }
 }
