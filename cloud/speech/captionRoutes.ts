@@ -6,7 +6,7 @@ import { captionLines } from './captionLines'
 import { heardPieces, payloadClip, type HeardPiece } from './heardPieces'
 import { listenForVoices } from './listening'
 import { hasRecogniser, recogniseWords } from './recogniser'
-import { partsToRecognise } from './speechStretches'
+import { partsToRecognise, type Stretch } from './speechStretches'
 import { spokenSound } from './spokenSound'
 import { mixTimeline } from './timelineSound'
 import { fromTheirOnsets } from './wordOnsets'
@@ -24,8 +24,7 @@ const abilities = () => ({
   isDraft: true,
 })
 
-const notRead =
-  'Some recordings couldn’t be listened to, because their files are missing, damaged or still being uploaded.'
+const notRead = 'Some recordings weren’t heard: they are missing, damaged or still being uploaded.'
 
 const body = fields(
   { clips: listOf(payloadClip, 100_000) },
@@ -79,14 +78,7 @@ export function captionRoutes(app: App, cloud: Cloud): void {
       }
     }
     if (isTidy) {
-      // Whole stretches of speech stand in for their words: what lies between them is a pause.
-      const spoken = stretches.map(({ from, to }) => ({
-        startMs: range.startMs + 10 * from,
-        endMs: range.startMs + 10 * to,
-      }))
-      // What nobody could listen to may be speech as well.
-      const unheard = unread.map(({ startMs, durationMs }) => ({ startMs, endMs: startMs + durationMs }))
-      const words = [...spoken, ...unheard].map(times => ({ ...times, text: 'speech', filler: false }))
+      const words = stretchWords(stretches, unread, range.startMs)
       const reason = 'Filler words can’t be found on this computer.'
       return { data: { ...analysed, words, segments: [], reason } }
     }
@@ -108,6 +100,16 @@ export function captionRoutes(app: App, cloud: Cloud): void {
     const sentence = `Captions can’t be translated on this computer (${names}). That needs Tovu Cloud.`
     throw new Refusal(501, sentence, { code: 'not_available_locally' })
   })
+}
+
+/**
+ * Whole stretches of speech stand in for their words: what lies between them is a pause. What nobody could listen to
+ * may be speech as well.
+ */
+function stretchWords(stretches: readonly Stretch[], unread: readonly HeardPiece[], startMs: number) {
+  const spoken = stretches.map(({ from, to }) => ({ startMs: startMs + 10 * from, endMs: startMs + 10 * to }))
+  const unheard = unread.map(piece => ({ startMs: piece.startMs, endMs: piece.startMs + piece.durationMs }))
+  return [...spoken, ...unheard].map(times => ({ ...times, text: 'speech', filler: false }))
 }
 
 const missingProgram = (name: string) =>

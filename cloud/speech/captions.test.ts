@@ -75,13 +75,16 @@ test.skipIf(!canListen)('music changes neither the captions nor the pauses', asy
   files.voice = join(cloud.folder, 'voice.webm')
   writeFileSync(files.voice, takeFile(cloud.folder))
   files.music = songFile(cloud.folder)
+  files.film = join(cloud.folder, 'silent.mp4')
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=size=64x64:duration=9', files.film])
   const ada = await cloud.person('ada')
   const listen = async (clips: object[], purpose?: 'tidy') =>
     (await ada.send('POST', '~/video-editor/captions', { clips, purpose })).body.data
   const voice = { orgFileId: 'local:voice', mimeType: 'audio/webm', startMs: 0, durationMs: 8900 }
   const music = { orgFileId: 'local:music', mimeType: 'audio/mpeg', startMs: 0, durationMs: 8900 }
+  const film = { orgFileId: 'local:film', mimeType: 'video/mp4', startMs: 0, durationMs: 8900 }
   expect(await listen([voice, music])).toEqual(await listen([voice]))
-  expect(await listen([voice, music], 'tidy')).toEqual(await listen([voice], 'tidy'))
+  expect(await listen([voice, music, film], 'tidy')).toEqual(await listen([voice], 'tidy'))
   expect(await listen([music])).toMatchObject({ segments: [], reason: 'No speech was found.' })
 
   const onItsWay = { ...voice, orgFileId: 'pending-take', startMs: 9000 }

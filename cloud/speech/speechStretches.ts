@@ -7,6 +7,8 @@ export interface Stretch {
 }
 
 const spokenFrom = 0.5
+/** Once somebody speaks, lower likelihoods count as well: in noise, words are less sure than pauses. */
+const spokenOnFrom = 0.1
 /** A shorter silence belongs to the speech around it. */
 const shortestGap = 25
 /** Even “no” takes longer; what is shorter is a click, or a note that sounds like a voice for a moment. */
@@ -20,12 +22,16 @@ export function speechStretches(samples: Int16Array, activity: Float32Array): St
   const levels = levelsOf(samples, activity.length)
   const floor = levels.toSorted()[Math.floor(levels.length / 10)] ?? 0
   const isSounding = (frame: number) => (levels[frame] ?? 0) > floor + edgeAboveFloorDb
+  const isSpoken = (frame: number) => (activity[frame] ?? 0) >= spokenOnFrom
 
   const words = joined(voicedRuns(activity)).filter(({ from, to }) => to - from >= shortestWord)
-  const whole = words.map(word => {
-    let { from, to } = word
-    while (from > 0 && word.from - from < longestEdge && isSounding(from - 1)) from--
-    while (to < activity.length && to - word.to < longestEdge && isSounding(to)) to++
+  const whole = words.map(({ from, to }) => {
+    while (isSpoken(from - 1)) from--
+    while (isSpoken(to)) to++
+    const earliest = Math.max(0, from - longestEdge)
+    const latest = Math.min(activity.length, to + longestEdge)
+    while (from > earliest && isSounding(from - 1)) from--
+    while (to < latest && isSounding(to)) to++
     return { from, to }
   })
   return joined(whole)

@@ -4,6 +4,7 @@ import { compWith, layout, type ClipSketch } from '../model/testing/sampleComp'
 import { startApiServer, type SeenRequest } from '../services/testing/apiServer'
 import { useEditorSession } from '../services/project/useEditorSession'
 import { registerEditorAgent } from '../workspace/activeEditor'
+import { shelfOfLoaded } from '../workspace/mediaShelf'
 import { agentEditor } from './testing/agentEditor'
 
 type Answers = Record<string, unknown>
@@ -131,7 +132,7 @@ test.each<[tool: string, args: object]>([
   const clips = ['M1', 'A1'].map(id => ({ id, startMs: 0, durationMs: 9000 }))
   const words = [0, 8000].map(startMs => ({ text: 'Hi', startMs, endMs: startMs + 500 }))
   const made = { orgFileId: 'new', streamPath: MEDIA, mimeType: 'audio/mp4', durationMs: 2000 }
-  const { comp, playback, says } = await withCloud(
+  const { comp, playback, says, open } = await withCloud(
     {
       'POST captions': { words, segments: words },
       'POST voiceover/generate': made,
@@ -142,10 +143,12 @@ test.each<[tool: string, args: object]>([
     clips,
     openAnother,
   )
-  const other = compWith(clips.map(clip => ({ ...clip, id: clip.id.replace('1', '2') }))).snapshotForSave()
+  const next = compWith(clips.map(clip => ({ ...clip, id: clip.id.replace('1', '2') })))
+  next.setShelf(shelfOfLoaded(next))
+  const other = next.snapshotForSave()
   /** In the same store, which is the worst case. */
   function openAnother() {
-    comp.loadComposition(other.composition)
+    open(other.composition)
     registerEditorAgent({ comp, playback, stage: () => null })
   }
   expect(await says(tool, { ...args })).toContain('The project that this was for has been closed')

@@ -9,7 +9,7 @@ import { installEditorShell, type EditorShell } from '../../services/editorShell
 import { registerEditorAgent, resetAgentState } from '../../workspace/activeEditor'
 import { useResultsLanding, type LandingContext } from '../../workspace/ai/useResultsLanding'
 import { useVoiceResults } from '../../workspace/ai/useVoiceResults'
-import { createMediaShelf } from '../../workspace/mediaShelf'
+import { createMediaShelf, type MediaShelf, shelfOfLoaded } from '../../workspace/mediaShelf'
 import { callAgentTool } from '../callAgentTool'
 
 /** An open editor without its screen, and an assistant in a workspace that drives it. */
@@ -28,21 +28,32 @@ export function agentEditor(
   })
   registerEditorAgent({ comp, playback, stage: () => null })
   const scope = effectScope()
-  scope.run(() => landResults(comp, playback))
+  const shelf = scope.run(() => createMediaShelf(comp)) as MediaShelf
+  shelf.set(shelfOfLoaded(comp))
+  scope.run(() => landResults(comp, playback, shelf))
   onTestFinished(() => {
     scope.stop()
     resetAgentState()
     installEditorShell(null)
   })
-  return { comp, playback, ...assistant(), clip: (id: string) => clipOf(comp, id) }
+  return {
+    comp,
+    playback,
+    ...assistant(),
+    clip: (id: string) => clipOf(comp, id),
+    open(composition: EditorComposition): void {
+      comp.loadComposition(composition)
+      shelf.set(shelfOfLoaded(comp))
+    },
+  }
 }
 
 /** As the open editor does, what the cloud makes is put in its clip. */
-function landResults(comp: CompositionStore, playback: PlaybackClock): void {
+function landResults(comp: CompositionStore, playback: PlaybackClock, shelf: MediaShelf): void {
   const editor: LandingContext = {
     comp,
     playback,
-    shelf: createMediaShelf(comp),
+    shelf,
     props: { modelValue: true, orgId: 'org' },
     showToast: () => {},
   }
