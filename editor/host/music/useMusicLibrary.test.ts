@@ -84,4 +84,7 @@ test('after a failure the next search asks again, and so does whoever looks at t
   expect(library.tracks.value).toHaveLength(1)
   await library.refresh()
   expect(library.tracks.value).toHaveLength(2)
+  answers = async () => null
+  await library.refresh()
+  expect([library.tracks.value.length, library.error.value]).toEqual([2, null])
 })

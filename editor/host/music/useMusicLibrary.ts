@@ -60,13 +60,25 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
 
   /** Fetches the first page, unless it is there. */
   async function load(): Promise<void> {
-    if (loadedFor !== orgId.value) await refresh()
+    const org = orgId.value
+    if (org && loadedFor !== org) await fetchFirst(org)
   }
 
-  /** Fetches it again: songs may have come, or the library can be reached again. Longer lists keep their place. */
+  /**
+   * Fetches it again: songs may have come, or the library can be reached again. A longer list keeps its place, and a
+   * list that can't be had anew stays.
+   */
   async function refresh(): Promise<void> {
     const org = orgId.value
-    if (!org || loading.value || tracks.value.length > pageSize) return
+    const listed = tracks.value
+    if (!org || loading.value || listed.length > pageSize) return
+    await fetchFirst(org)
+    if (!error.value || listed.length === 0) return
+    tracks.value = listed
+    error.value = null
+  }
+
+  async function fetchFirst(org: string): Promise<void> {
     if (loadedFor !== org) void loadProviders(org)
     await fetchPage(false)
   }

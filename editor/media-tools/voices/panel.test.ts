@@ -149,7 +149,8 @@ function recordingDevice() {
 
 test('a take is its block’s at once, and can be spoken when the cloud has it', async () => {
   const { disk, stopTrack } = recordingDevice()
-  const { find, voice, panel } = await openPanel(disk)
+  const { find, voice, panel, comp } = await openPanel(disk)
+  comp.setVoiceState(comp.selectedClip?.id ?? '', { recordingOrgFileId: 'local:of-another-device' })
   const answers: ((answer: ApiResponse<{ file: OrgFile }>) => void)[] = []
   const upload = vi
     .spyOn(FilesApi, 'upload')
@@ -161,6 +162,7 @@ test('a take is its block’s at once, and can be spoken when the cloud has it',
   }
   await panel.get('[aria-label="Record"]').trigger('click')
   const isReady = () => find('evo-generate').attributes('disabled') === undefined
+  expect([isReady(), panel.find('[data-testid=evo-elsewhere]').exists()]).toEqual([false, true])
 
   await find('evo-record').trigger('click')
   await settled()

@@ -62,6 +62,7 @@ export function useTakeUpload(
 
   return {
     isSent: computed(() => Boolean(takeId()) && !/^(local:|pending-)/.test(takeId() ?? '')),
+    isElsewhere: computed(() => takeId()?.startsWith('local:') === true && !entry.value),
     /** It failed for now, and is tried again without anybody's doing. */
     isWaiting: computed(() => status.value === 'pending' && entry.value?.lastError !== null),
     /** Nobody tries again unasked. The text is the cloud's reason, where it refused for good. */
