@@ -96,8 +96,10 @@ export async function createProject(
   const { draftKey } = firstSave
   // One that still waits for its answer may make the project any moment.
   const outcome = await withLock(createLock(draftKey), () => createOnce(orgId, document, firstSave))
-  const made = 'saved' in outcome ? outcome.saved : 'landed' in outcome ? outcome.landed : null
-  if (!made || !isDeletedDraft(draftKey)) return outcome
+  if (!isDeletedDraft(draftKey)) return outcome
+  const made =
+    'saved' in outcome ? outcome.saved : 'landed' in outcome && outcome.landed.mark && outcome.landed
+  if (!made) return outcome
   await VideoEditorApi.deleteProject(orgId, made.fileId)
   return { gone: true }
 }
@@ -110,7 +112,7 @@ async function createOnce(
   const landed = await findLandedProject(orgId, draftKey)
   if (typeof landed === 'string') return { error: scrubErrorMessage(landed) ?? couldNotCreate }
   if (landed) return { landed }
-  noteFirstSave(orgId, draftKey, document.hash)
+  noteFirstSave(orgId, draftKey, document)
   const create = (place: object) =>
     VideoEditorApi.createProject(orgId, { ...body, ...place, ...document.snapshot })
   let answer = await create({})

@@ -3,8 +3,11 @@ import { FilesApi, type OrgFile } from '../filesApi'
 import { VideoEditorApi } from '../videoEditorApi'
 import type { OpenedProject } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
+import { mainLayerOf } from './draftIdentity'
+import type { CloudMark } from './openProject'
 import { isProjectFile } from '../fileKinds'
 import { withLockOrSkip } from './pageLocks'
+import type { SavedDocument } from './savedDocument'
 import { StoredList } from './storedList'
 
 /** A draft whose create was sent; it stays until an answer tells what came of it. */
@@ -12,6 +15,7 @@ interface FirstSaveSent {
   draftKey: string
   orgId: string
   hash: string
+  mainLayer?: string
   sentAtMs: number
   /** So is the draft, and so must be what came of this. */
   isDeleted?: true
@@ -23,10 +27,14 @@ const stored = new StoredList<FirstSaveSent>(
 )
 const kept = 50
 
-export function noteFirstSave(orgId: string, draftKey: string, hash: string): void {
+export function noteFirstSave(
+  orgId: string,
+  draftKey: string,
+  { hash, snapshot }: Pick<SavedDocument, 'hash' | 'snapshot'>,
+): void {
   const isKnown = stored.read().some(sent => sent.draftKey === draftKey && sent.hash === hash)
   if (isKnown) return
-  const sent = { draftKey, orgId, hash, sentAtMs: Date.now() }
+  const sent = { draftKey, orgId, hash, mainLayer: mainLayerOf(snapshot.composition), sentAtMs: Date.now() }
   stored.write([...stored.read(), sent].slice(-kept))
 }
 
@@ -64,21 +72,23 @@ export async function deleteLandedDrafts(orgId: string): Promise<boolean> {
 
 async function deleteLanded(orgId: string, draftKey: string): Promise<boolean> {
   const landed = await findLandedProject(orgId, draftKey)
-  if (landed === null) forgetFirstSave(draftKey)
-  if (landed === null || typeof landed === 'string') return false
+  if (typeof landed === 'string') return false
+  if (!landed?.mark) {
+    forgetFirstSave(draftKey) // another device works on it by now
+    return false
+  }
   const { status } = await VideoEditorApi.deleteProject(orgId, landed.fileId)
   if (isSuccess(status)) forgetFirstSave(draftKey)
   return isSuccess(status)
 }
 
 /** What an unanswered first save made after all. */
-export interface LandedProject extends Pick<
-  OpenedProject,
-  'projectName' | 'contentHash' | 'updatedAt' | 'exportSettings'
-> {
+export interface LandedProject extends Pick<OpenedProject, 'projectName' | 'exportSettings'> {
   fileId: string
-  /** Of the composition that it holds. */
+  /** Of the composition with which it was made. */
   hash: string
+  /** Null when another device has saved it since. */
+  mark: CloudMark | null
 }
 
 /** The project that an unanswered create of this draft made, null for none, or the error text of a cloud that can't say. */
@@ -87,34 +97,44 @@ export async function findLandedProject(
   draftKey: string,
 ): Promise<LandedProject | string | null> {
   const sent = stored.read().filter(first => first.draftKey === draftKey && first.orgId === orgId)
-  if (sent.length === 0) return null
+  const [first] = sent
+  if (!first) return null
   const answer = await FilesApi.list(orgId, { scope: 'org', recursive: true })
   if (!answer.data) return answer.error ?? ''
-  const hashes = new Set(sent.map(first => first.hash))
-  const candidates = landedSince(Math.min(...sent.map(first => first.sentAtMs)), answer.data.files)
+  const isOurs = ({ hash, mainLayer }: Look) =>
+    sent.some(save => save.hash === hash || (mainLayer !== undefined && save.mainLayer === mainLayer))
+  const candidates = madeSince(Math.min(...sent.map(save => save.sentAtMs)), answer.data.files)
   for (const { id: fileId, updatedAt } of candidates) {
     const version = `${fileId} ${updatedAt}`
-    const known = knownHashes.get(version)
-    if (known !== undefined && !hashes.has(known)) continue
+    const known = looks.get(version)
+    if (known && !isOurs(known)) continue
     const opened = await VideoEditorApi.openProject(orgId, fileId)
     if (isUnclear(opened)) return opened.error ?? '' // it may be the one
-    const { data } = opened
-    if (!data?.composition) continue
-    const hash = compositionHash(data.composition)
-    knownHashes.set(version, hash)
-    if (hashes.has(hash)) return { ...data, fileId, hash }
+    const { composition, contentHash = null, updatedAt: savedAt = null, ...data } = opened.data ?? {}
+    if (!composition) continue
+    const look = { hash: compositionHash(composition), mainLayer: mainLayerOf(composition) }
+    looks.set(version, look)
+    if (!isOurs(look)) continue
+    const isAsSent = sent.some(({ hash }) => hash === look.hash)
+    const mark = isAsSent ? { contentHash, updatedAt: savedAt } : null
+    return { ...data, fileId, hash: isAsSent ? look.hash : first.hash, mark }
   }
   return null
 }
 
+interface Look {
+  hash: string
+  mainLayer?: string
+}
+
 /** Of the versions of projects that were looked into. */
-const knownHashes = new Map<string, string>()
+const looks = new Map<string, Look>()
 
 /** This device's clock may be ahead of the cloud's: so many of the newest projects count in any case. */
 const newestCounted = 20
 
 /** Oldest first, for a copy of the project that is looked for equals it. */
-function landedSince(sentAtMs: number, files: readonly OrgFile[]): OrgFile[] {
+function madeSince(sentAtMs: number, files: readonly OrgFile[]): OrgFile[] {
   const madeAtMs = ({ createdAt }: OrgFile) => Date.parse(createdAt ?? '') || 0
   const projects = files
     .filter(({ displayName }) => isProjectFile(displayName))

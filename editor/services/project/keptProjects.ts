@@ -48,6 +48,7 @@ export async function projectsDeletedUnsaved(orgId: string): Promise<UncleanProj
 const savedCopies = new Set<string>()
 
 interface Deletion {
+  /** The project's key here, which tells whose edits it was; earlier versions noted the file alone. */
   fileId: string
   atMs: number
 }
@@ -74,7 +75,7 @@ export async function deleteHere(
   // Unless the cloud tells both times, it stays open what else is gone, and who deleted that.
   const gone =
     before && after
-      ? after.flatMap(({ projectKey }) => (known.has(projectKey) ? [] : projectOf(projectKey)))
+      ? after.map(({ projectKey }) => projectKey).filter(key => !known.has(key))
       : failure === null
         ? await unsavedAmong(projectIds)
         : []
@@ -84,13 +85,16 @@ export async function deleteHere(
 }
 
 async function unsavedAmong(fileIds: readonly string[]): Promise<string[]> {
-  const areUnsaved = await Promise.all(fileIds.map(fileId => hasUnsavedWork(fileKey(fileId))))
-  return fileIds.filter((_, index) => areUnsaved[index])
+  const keys = fileIds.map(fileId => fileKey(fileId))
+  const areUnsaved = await Promise.all(keys.map(hasUnsavedWork))
+  return keys.filter((_, index) => areUnsaved[index])
 }
 
 /** Edits that came later are another matter: another window had it open. */
 const wasDeletedHere = ({ projectKey, savedAtMs }: UncleanProject) =>
-  deletions.read().some(({ fileId, atMs }) => fileId === projectOf(projectKey) && savedAtMs < atMs)
+  deletions
+    .read()
+    .some(({ fileId, atMs }) => [projectKey, projectOf(projectKey)].includes(fileId) && savedAtMs < atMs)
 
 /** Whether this device has edits of a project that the cloud never got. */
 export async function hasUnsavedWork(key: string): Promise<boolean> {
@@ -161,22 +165,26 @@ interface KeptDraft {
 async function saveOverLanded(
   orgId: string,
   document: SavedDocument,
-  landed: LandedProject,
+  { fileId, hash, mark, exportSettings }: LandedProject,
   { draftKey, projectName, isRenamed }: KeptDraft,
 ): Promise<SaveOutcome> {
-  const { fileId, hash, contentHash = null, updatedAt = null } = landed
-  noteFirstSave(orgId, draftKey, document.hash) // the answer to this may get lost, too
-  const body = {
-    ...(isRenamed && { projectName }),
-    exportSettings: landed.exportSettings ?? {},
-    clientId: getClientId(),
-    baseHash: contentHash,
+  if (mark) {
+    noteFirstSave(orgId, draftKey, document) // the answer to this may get lost, too
+    const body = {
+      ...(isRenamed && { projectName }),
+      exportSettings: exportSettings ?? {},
+      clientId: getClientId(),
+      baseHash: mark.contentHash,
+    }
+    const outcome = await overwriteProject(orgId, fileId, document, body, new Set())
+    if (!('conflict' in outcome)) return outcome
   }
-  const outcome = await overwriteProject(orgId, fileId, document, body, new Set())
-  if (!('conflict' in outcome)) return outcome
-  const marks = { confirmedLocalHash: hash, serverHash: contentHash, serverUpdatedAt: updatedAt }
-  const isKept = await writeVaultCopy(fileKey(fileId), document, projectName, marks)
-  return isKept ? { saved: { fileId } } : { error: 'This device is out of space.' }
+  const isKept = await writeVaultCopy(fileKey(fileId), document, projectName, {
+    confirmedLocalHash: hash,
+    serverHash: mark?.contentHash ?? null,
+    serverUpdatedAt: mark?.updatedAt ?? null,
+  })
+  return isKept ? { saved: { fileId } } : { error: 'This device could not keep it.' }
 }
 
 /** The files that kept projects became in this page. */

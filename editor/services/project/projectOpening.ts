@@ -9,13 +9,14 @@ import type { OpenedProject } from '../videoEditorRecords'
 import { saveWaitMs } from './cloudSave'
 import { compositionHash } from './compositionHash'
 import type { CurrentProject } from './currentProject'
+import { withOwnMainLayer } from './draftIdentity'
 import { draftIsTaken, fileOfDraft, takeDraft, type TakenDraft } from './drafts'
 import { claimLease, type EditLease } from './editLease'
 import type { MediaTransfers } from './mediaTransfers'
 import type { OpenProgress } from './openProgress'
 import { homeFolder } from './folderFallback'
 import { fileKey, isDraftKey, projectOf } from './keptKeys'
-import { hasUnsavedWork } from './keptProjects'
+import { fileOfKept, hasUnsavedWork } from './keptProjects'
 import { OpenProject, untitled, type ReadOnlySide } from './openProject'
 import { resolveListedMedia, resolveUnlistedMedia, type MediaUrls } from './projectMedia'
 import { readVaultCopy } from './projectVault'
@@ -190,6 +191,8 @@ export class ProjectOpening {
     await this.current.leave()
     if (this.progress.isSuperseded(token)) return null
     this.progress.end(token)
+    const fileId = fileOfKept(project.vaultKey) // its last save may just have gone through
+    if (fileId) return this.openFile(orgId, fileId, copy.projectName, {})
     project.revisionShownMs.value = copy.isRevision ? copy.savedAtMs : null
     project.folderId.value = folderId
     fill(project, copy.projectName || untitled, composition, urls)
@@ -262,12 +265,13 @@ export class ProjectOpening {
       this.progress.end(token)
       return error || fallbackError
     }
-    const composition = options.composition ?? data.composition ?? null
-    const tooLarge = beyondMeasure(composition)
+    const tooLarge = beyondMeasure(options.composition ?? data.composition ?? null)
     if (tooLarge) {
       this.progress.end(token)
       return tooLarge
     }
+    const inCloud = data.foreign && data.composition ? withOwnMainLayer(data.composition) : data.composition
+    const composition = options.composition ?? inCloud ?? null
     this.page.openingName.value = data.projectName ?? null
     const urls = await this.resolveProjectMedia(
       orgId,
@@ -286,7 +290,7 @@ export class ProjectOpening {
     fill(project, data.projectName || untitled, composition, urls)
     this.current.show(project, {
       lease: options.lease,
-      confirmedHash: data.composition ? compositionHash(data.composition) : null,
+      confirmedHash: inCloud ? compositionHash(inCloud) : null,
     })
     this.page.minimized.value = wasMinimized
     this.progress.end(token)

@@ -435,11 +435,21 @@ export class ProjectSaver {
     else await this.vault.add({ confirmed: this.marks }) // else the next whole copy has them
   }
 
-  /** The cloud made the file of this draft by an earlier save, and perhaps another device has it open by now. */
+  /** The cloud made the file of this draft by an earlier save, and another device may have it open by now. */
   private async goOnFrom(orgId: string, landed: LandedProject, document: SavedDocument): Promise<void> {
-    const draftKey = this.noteInCloud({ ...landed, savedAt: landed.updatedAt }, landed.hash)
-    if (draftKey) await this.leaveDraft(draftKey, landed.fileId, document)
-    if (!this.retired && this.right.is === 'saving') await this.save(orgId, this.takePending())
+    const { fileId, projectName, hash, mark } = landed
+    const { contentHash = null, updatedAt = null } = mark ?? {}
+    const saved = {
+      fileId,
+      projectName,
+      contentHash: contentHash ?? undefined,
+      savedAt: updatedAt ?? undefined,
+    }
+    const draftKey = this.noteInCloud(saved, hash)
+    if (draftKey) await this.leaveDraft(draftKey, fileId, document)
+    if (this.retired || this.right.is !== 'saving') return
+    if (mark) await this.save(orgId, this.takePending())
+    else this.compareFirst()
   }
 
   /** Answers the key that the project had until now, if this gives it its file. */

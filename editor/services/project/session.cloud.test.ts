@@ -586,3 +586,24 @@ test.each(['open', 'closed'])(
     expect([...device.vault.keys()]).toEqual([file?.id])
   },
 )
+
+test('a new project whose save goes through just as it is opened again stays one', async () => {
+  const { cloud, page } = await start()
+  const { session } = page
+  newProject(page)
+  const draftKey = session.vaultKey()
+  cloud.network.losesAnswersTo = /^POST .*video-projects$/
+  await save(page, cloud.orgId, 'one')
+  session.close()
+  const ask = globalThis.fetch
+  let isFirst = true
+  vi.stubGlobal('fetch', (...[input, init]: Parameters<typeof fetch>) => {
+    if (!isFirst || !String(input).includes('/files?')) return ask(input, init)
+    isFirst = false
+    return Promise.reject(new TypeError('The connection was cut'))
+  })
+  expect(await session.openProject(cloud.orgId, draftKey, 'Trip')).toBeNull()
+  cloud.network.losesAnswersTo = null
+  await save(page, cloud.orgId, 'two')
+  expect([isFirst, await projectFiles(cloud)]).toMatchObject([false, [{ id: session.projectFileId.value }]])
+})
