@@ -99,7 +99,7 @@ function splits(reel: Reel) {
       { atMs: 1000, easing: 'linear', xPct: 40, yPct: 55, scale: 2 },
     ],
   }
-  const times = [300, 567, 767]
+  const times = [267, 534, 800] // where frames begin, since an entrance is drawn for that moment
   for (const type of ['snow', 'spotlight', 'glitch', 'zoom']) {
     const cut = () => {
       reel.main({ ...eased, fx: [fx(type)] }, 'gradient')

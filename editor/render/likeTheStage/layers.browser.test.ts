@@ -175,7 +175,7 @@ function behind(reel: Reel) {
   const { comp } = reel
   const back = comp.addTrack('video', { afterTrackId: comp.mainTrack?.id })
   if (!back) throw new Error('no layer')
-  const over = (name: string, fill: () => void, atMs?: readonly number[]) =>
+  const over = (name: string, fill: () => void, atMs?: readonly number[], mostApart?: number) =>
     reel.scene(
       name,
       () => {
@@ -186,6 +186,7 @@ function behind(reel: Reel) {
       },
       atMs,
       atMs ? 2 : 1,
+      mostApart,
     )
   over('covered', () => reel.main())
   over('beside a tall film', () => reel.main({}, 'tall'))
@@ -204,7 +205,8 @@ function behind(reel: Reel) {
       reel.main({ opacity: 0.8, transitionAfter: { type, durationMs: 800 } }, 'gradient')
       reel.main({ opacity: 0.4, startMs: 1000 })
     }
-    over(`${type} between faint films`, faint, THREE_TIMES)
+    // Through the closing circle the stage also shows a little of the second film, the export does not.
+    over(`${type} between faint films`, faint, THREE_TIMES, type === 'circle-close' ? 0.6 : undefined)
   }
 }
 

@@ -199,7 +199,8 @@ export async function differences(
         )
         const capture = captured && !apart ? captureStage(stage.stage, CAPTURE_SIZE) : null
         if (captured && !apart && !capture) apart = 'there is no capture'
-        if (capture && difference(small(capture), exportedSmall) >= MOST_APART) apart = 'the capture differs'
+        if (capture && difference(small(capture), exportedSmall) >= Math.max(MOST_APART, mostApart))
+          apart = 'the capture differs'
         if (!apart) break
         if (performance.now() < waitUntil) {
           await show(atMs + 1)
