@@ -1,6 +1,7 @@
 import type { Channels } from './channels'
 import type { Database } from './database'
 import type { Blobs } from './files/blobs'
+import type { FinishedWork } from './finishedWork'
 import type { Ffmpeg } from './media/ffmpeg'
 import type { Notice } from './notice'
 import type { Outbox } from './outbox'
@@ -13,6 +14,7 @@ export interface Cloud {
   readonly outbox: Outbox
   readonly channels: Channels
   readonly ffmpeg: Ffmpeg
+  readonly finishedWork: FinishedWork
   readonly signer: Signer
   /** What everybody should read above their work; null for nothing. */
   readonly notice: Notice | null

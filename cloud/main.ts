@@ -20,7 +20,7 @@ const cloud = await startCloud({
 
 /** The launcher waits for our end no longer than this. */
 const longestEndMs = 4000
-/** After a crash of the launcher nobody waits, and the next start asks for what was being made. */
+/** After a crash of the launcher nobody waits for us, while its browser may take long to end on a busy computer. */
 const longestEndAloneMs = 12_000
 /** After such a crash the browser ends too, but not at once, and until then nobody else may take the port. */
 const browserEndMs = 2000

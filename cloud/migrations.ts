@@ -192,4 +192,5 @@ export const migrations = [
   ) STRICT;
   CREATE INDEX triesOfAccount ON tries (accountId, secret, triedAt);
   `,
+  `ALTER TABLE finishedWork ADD COLUMN ordered TEXT NOT NULL DEFAULT ''`,
 ]

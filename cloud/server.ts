@@ -19,7 +19,7 @@ import { exportRoutes } from './files/exportRoutes'
 import { fileRoutes } from './files/fileRoutes'
 import { folderRoutes } from './files/folderRoutes'
 import { largeUploadRoutes, uploadPartRoutes } from './files/largeUploads'
-import { endOfWork } from './finishedWork'
+import { FinishedWork } from './finishedWork'
 import { keepCopies, keepTidy } from './housekeeping'
 import { Ffmpeg } from './media/ffmpeg'
 import { musicRoutes } from './media/musicRoutes'
@@ -97,7 +97,6 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     const closed = app.close()
     await endConnections()
     await closed
-    await endOfWork()
     await endCopies()
     cloud.db.close()
   }
@@ -140,6 +139,7 @@ function openCloud(options: CloudOptions): Cloud {
     outbox: new Outbox(join(dataFolder, 'outbox'), print),
     channels: new Channels((sessionId, channel) => mayHear(cloud, sessionId, channel)),
     ffmpeg: new Ffmpeg(ffmpeg),
+    finishedWork: new FinishedWork(db, now),
     signer: new Signer(signingKey(db)),
     notice,
     quotaBytes: Math.round(quotaGb * 1024 ** 3),

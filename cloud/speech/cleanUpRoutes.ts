@@ -4,9 +4,8 @@ import { toTheClock } from '../../media/soundClock'
 import { runFfmpeg } from '../../media/startFfmpeg'
 import type { Cloud } from '../cloud'
 import { type FileRow, liveFile } from '../files/records'
-import { keepAnswer } from '../finishedWork'
 import { Refusal } from '../refusal'
-import { type App, fields, oneOf, text } from '../shapes'
+import { type App, fields, oneOf, type Passed, text } from '../shapes'
 import { cleanUpRate, type Strength } from './cleanUpSound'
 import { inOwnFolder } from './inOwnFolder'
 import { checkFfmpeg, keepSound } from './keepSound'
@@ -22,20 +21,22 @@ const polish = [
   `volume=${makeUpDb}dB`,
 ]
 
+const id = text({ min: 1, max: 100 })
+const cleanUpBody = fields(
+  { orgFileId: id },
+  { strength: oneOf('light', 'standard', 'strong'), label: text(), requestId: id },
+)
+
 /** Takes the noise out of recorded voices. */
 export function cleanUpRoutes(app: App, cloud: Cloud): void {
-  const id = text({ min: 1, max: 100 })
-  const body = fields(
-    { orgFileId: id },
-    { strength: oneOf('light', 'standard', 'strong'), label: text(), requestId: id },
+  const cleanUpOnce = cloud.finishedWork.once(
+    'cleanup',
+    (workspaceId, { orgFileId, strength }: Passed<typeof cleanUpBody>) =>
+      cleanUp(cloud, liveFile(cloud, workspaceId, orgFileId), strength ?? 'standard'),
   )
-  app.post('/voice-cleanup', { schema: { body } }, async ({ workspaceId, body }) => {
+  app.post('/voice-cleanup', { schema: { body: cleanUpBody } }, async ({ workspaceId, body }) => {
     checkFfmpeg(cloud)
-    const file = liveFile(cloud, workspaceId, body.orgFileId)
-    const strength = body.strength ?? 'standard'
-    return {
-      data: await keepAnswer(cloud, workspaceId, body.requestId, () => cleanUp(cloud, file, strength)),
-    }
+    return { data: await cleanUpOnce(workspaceId, body) }
   })
 }
 

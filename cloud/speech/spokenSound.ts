@@ -12,8 +12,8 @@ export interface SpokenSound extends HeardSound {
 const keptAround = 25
 
 /**
- * What is said from `startMs` on, without the music under it. Loud music hides speech from any listener, so `listenTo` gets to hear
- * recordings that play at the same time one after the other, and only those that speak are mixed.
+ * What is said from `startMs` on, without the music under it. Loud music hides speech from any listener: recordings
+ * that play at the same time are handed to `listenTo` one after the other, and only what they say is mixed.
  */
 export async function spokenSound(
   pieces: readonly HeardPiece[],

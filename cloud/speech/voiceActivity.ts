@@ -9,7 +9,7 @@ export interface HeardSound {
   activity: Float32Array
 }
 
-/** Of each hundredth of a second, how likely somebody speaks in it (0 to 1). */
+/** The `activity` of a sound. */
 export function voiceActivity(samples: Int16Array): Float32Array<ArrayBuffer> {
   const listen = createSpeechNetwork()
   const activity = new Float32Array(Math.floor(samples.length / frameSamples))

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Cloud } from '../../cloud'
 import { placeFor } from '../../files/folders'
-import { keepAnswer, keptAnswer } from '../../finishedWork'
 import { Refusal } from '../../refusal'
 import { type App, fields, listOf, oneOf, type Passed, type Shape, text } from '../../shapes'
 import { inOwnFolder } from '../inOwnFolder'
@@ -45,16 +44,17 @@ export function voiceRoutes(app: App, cloud: Cloud): void {
     return reply.type('audio/wav').send(wavOf(mixDialogue(sound ? [sound] : [], [0])))
   })
 
+  const speakOnce = cloud.finishedWork.once('voiceover', (workspaceId, body: Passed<typeof scriptBody>) =>
+    speakScript(cloud, workspaceId, body),
+  )
   app.post('/voiceover/generate', { schema: { body: scriptBody } }, async ({ workspaceId, body }) => {
     checkFfmpeg(cloud)
-    return {
-      data: await keepAnswer(cloud, workspaceId, body.requestId, () => speakScript(cloud, workspaceId, body)),
-    }
+    return { data: await speakOnce(workspaceId, body) }
   })
 
   const params = fields({ request: id })
   app.get('/finished-work/:request', { schema: { params } }, async ({ workspaceId, params }) => ({
-    data: await keptAnswer(cloud, workspaceId, params.request),
+    data: await cloud.finishedWork.answer(workspaceId, params.request),
   }))
 }
 
