@@ -3,10 +3,14 @@ import type { RecordingMode } from './recordingModes'
 
 export const reasonOf = (error: unknown): string => messageOf(error, 'unknown error')
 
+const isOfScreen = (mode: RecordingMode) => mode === 'screen' || mode === 'device'
+
 /** The browser's own words for these say little to a person. */
-function deviceReason(error: unknown, mode: RecordingMode): string {
-  const devices = mode === 'camera' ? 'a camera and a microphone' : 'a microphone'
+function startReason(error: unknown, mode: RecordingMode): string {
   const name = error instanceof Error ? error.name : ''
+  if (isOfScreen(mode))
+    return name === 'NotReadableError' ? 'this computer did not share its screen.' : reasonOf(error)
+  const devices = mode === 'camera' ? 'a camera and a microphone' : 'a microphone'
   if (name === 'NotFoundError' || name === 'OverconstrainedError')
     return `this needs ${devices}. Connect what is missing, then try again.`
   if (name === 'NotReadableError') return 'another program is using the camera or microphone.'
@@ -29,9 +33,8 @@ export function noVoiceSentence(error: unknown): string {
 /** What to tell about a capture that did not open. */
 export function failureSentence(error: unknown, mode: RecordingMode): string {
   const isRefused = error instanceof Error && error.name === 'NotAllowedError'
-  const isOfScreen = mode === 'screen' || mode === 'device'
-  if (!isRefused) return `Could not start: ${isOfScreen ? reasonOf(error) : deviceReason(error, mode)}`
-  return isOfScreen
+  if (!isRefused) return `Could not start: ${startReason(error, mode)}`
+  return isOfScreen(mode)
     ? 'Screen recording was declined. On macOS, allow it in System Settings → Privacy & Security → Screen & System Audio Recording.'
     : 'Enable camera / microphone to record.'
 }

@@ -150,7 +150,8 @@ function recordingDevice() {
 test('a take is its block’s at once, and can be spoken when the cloud has it', async () => {
   const { disk, stopTrack } = recordingDevice()
   const { find, voice, panel, comp } = await openPanel(disk)
-  comp.setVoiceState(comp.selectedClip?.id ?? '', { recordingOrgFileId: 'local:of-another-device' })
+  const earlier = { recordingOrgFileId: 'local:of-another-device', status: 'error', error: 'Failed' } as const
+  comp.setVoiceState(comp.selectedClip?.id ?? '', earlier)
   const answers: ((answer: ApiResponse<{ file: OrgFile }>) => void)[] = []
   const upload = vi
     .spyOn(FilesApi, 'upload')
@@ -167,6 +168,7 @@ test('a take is its block’s at once, and can be spoken when the cloud has it',
   await find('evo-record').trigger('click')
   await settled()
   expect(find('evo-record').text()).toContain('Stop (0s)')
+  expect(panel.find('[data-testid=evo-error]').exists()).toBe(false)
   await find('evo-record').trigger('click')
   await expect.poll(() => voice()?.recordingOrgFileId).toBe('local:take-1')
   expect(stopTrack).toHaveBeenCalledOnce()

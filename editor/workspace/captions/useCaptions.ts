@@ -85,8 +85,7 @@ export function useCaptions(editor: EditorContext) {
       isOpen.value = false
       const goneText =
         gone > 0 && `${countText(gone, 'line')} elsewhere removed. Undo anytime (${withCommand('Z')})`
-      const more = [unheard, goneText].filter(Boolean).join(' ')
-      tell(count, Object.keys(sets).length, lacking, shortfall, more)
+      tell(count, Object.keys(sets).length, lacking, [shortfall, unheard, goneText])
     } catch (failure) {
       error.value = withReason('Couldn’t generate captions — try again.', failure)
     } finally {
@@ -129,18 +128,18 @@ export function useCaptions(editor: EditorContext) {
     return { sets, lacking, shortfall: shortfallOf(translations, segments.length) }
   }
 
+  /** `more` is what else somebody should know. */
   function tell(
     count: number,
     languages: number,
     lacking: string | false,
-    shortfall: string,
-    more: string,
+    more: (string | false | undefined)[],
   ): void {
     const written = `${countText(count, 'caption')} written`
-    const say = (text: string) => showToast(more ? `${text.replace(/\.?$/, '.')} ${more}` : text, 'warning')
-    if (lacking) return say(`${written}, but ${lacking}`)
-    if (shortfall) return say(`${written}. ${shortfall}`)
-    if (more) return say(written)
+    const notes = more.filter(Boolean).join(' ')
+    const result = lacking ? `${written}, but ${lacking}` : written
+    if (notes) return showToast(`${result.replace(/\.?$/, '.')} ${notes}`, 'warning')
+    if (lacking) return showToast(result, 'warning')
     const where = languages > 1 ? ` in ${languages} languages` : ''
     showToast(`✍️ ${countText(count, 'caption')}${where} — edit any, or switch language`)
   }
