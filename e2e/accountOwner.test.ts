@@ -38,7 +38,7 @@ test('whatever happens to the session, the owner of the machine is let in', asyn
   }
 }, 240_000)
 
-test('the film that somebody leaves is there for them alone, and goes with their account', async () => {
+test('two people share a computer: films are their own, and the way in stays open until its owner has a password', async () => {
   const app = await startApp()
   const { page, dataDir } = app
   const cloud = cloudOf(app)
@@ -67,21 +67,11 @@ test('the film that somebody leaves is there for them alone, and goes with their
   await page.getByLabel('Type your password to confirm').fill(password)
   await page.keyboard.press('Enter')
   await expect.poll(() => readdirSync(join(dataDir, 'renders'))).toEqual([])
-}, 240_000)
 
-test('signing out offers a password; without one the way back stays open, with one its address is shown', async () => {
-  const { page } = await startApp()
-  const signOut = async () => {
-    await page.locator('.avatar').click()
-    await page.getByText('Sign out', { exact: true }).click()
-  }
-  await home(page)
-  await signOut()
-  await page.getByRole('button', { name: 'Sign out without one' }).click()
   await page.getByRole('button', { name: /^Continue as / }).click()
   await home(page)
-
-  await signOut()
+  await page.locator('.avatar').click()
+  await page.getByText('Sign out', { exact: true }).click()
   await page.getByLabel('New password', { exact: true }).fill('correct horse')
   await page.getByLabel('Confirm new password').fill('correct horse')
   await page.keyboard.press('Enter')
@@ -94,4 +84,4 @@ test('signing out offers a password; without one the way back stays open, with o
   await page.getByLabel('Password', { exact: true }).fill('correct horse')
   await page.keyboard.press('Enter')
   await home(page)
-})
+}, 240_000)

@@ -2,7 +2,7 @@ import { useEditorAuth } from './accountSession'
 import { currentEditorShell } from './editorShell'
 import { editorStorage } from './storage'
 import { forgetResultsOf } from './project/awaitedResults'
-import { changeEntries, journalEntries } from './project/journal/uploadJournal'
+import { changeEntries, journalEntries, type UploadJournalEntry } from './project/journal/uploadJournal'
 import { forgetKeptProjectsOf } from './project/keptProjects'
 import { markOf } from './project/keptKeys'
 
@@ -20,7 +20,8 @@ export function findAccountTraces(): () => Promise<void> {
   const { organizations, user } = useEditorAuth()
   const workspaces = organizations.value.map(({ id }) => id)
   const person = user.value?.email
-  const isOwed = ({ orgId }: { orgId: string }) => workspaces.includes(orgId)
+  const isOwed = (entry: UploadJournalEntry) =>
+    entry.person ? entry.person === markOf(person ?? '') : workspaces.includes(entry.orgId)
 
   return async () => {
     if (person) {

@@ -1,3 +1,4 @@
+import { placeKey } from '../../services/project/keptKeys'
 import type { OrgListing } from './orgFileRows'
 
 const MAX_AGE_MS = 600_000
@@ -38,8 +39,10 @@ export function orgFilesCacheKey(
   scopeId: string | null,
   extraReadScopes: readonly string[] = [],
 ): string {
-  return `s:${orgId || '-'}:${scope}:${scopeId || '-'}:${extraReadScopes.join(',')}`
+  return `${prefixOf(orgId)}${scope}:${scopeId || '-'}:${extraReadScopes.join(',')}`
 }
 
 /** Every screen lists the workspace afresh the next time, whatever part of it has changed. */
-export const invalidateOrgFiles = (orgId: string) => orgFilesCache.invalidate(`s:${orgId}:`)
+export const invalidateOrgFiles = (orgId: string) => orgFilesCache.invalidate(prefixOf(orgId))
+
+const prefixOf = (orgId: string | null) => `s:${orgId ? placeKey(orgId) : '-'}:`

@@ -3,7 +3,7 @@ import { forgetDownloads } from '../../files/flows/useDownloads'
 import { emptyClipboard } from '../../model/store/clipboard'
 import { beforeSignOut, useEditorAuth } from '../../services/accountSession'
 import { currentEditorShell } from '../../services/editorShell'
-import { signedInPerson } from '../../services/project/keptKeys'
+import { placeKey } from '../../services/project/keptKeys'
 import { useEditorSession } from '../../services/project/useEditorSession'
 
 /** The open project and copied clips belong to the person and the workspace that are signed in, and go with them. */
@@ -20,7 +20,7 @@ export function useSignedInProject(signsIn: boolean, isReady: Readonly<Ref<boole
   watch(activeOrgId, orgId => {
     if (!orgId) return // signed out for a moment, or for good
     if (!session.belongsHere(orgId)) void session.forget()
-    const place = `${signedInPerson()} ${orgId}`
+    const place = placeKey(orgId)
     if (place !== lastPlace) {
       emptyClipboard()
       forgetDownloads()

@@ -28,6 +28,9 @@ export function fileKey(fileId: string, person = signedInPerson()): string {
   return person === null ? fileId : `${fileId}.${markOf(person)}`
 }
 
+/** A workspace as the person who is signed in sees it; others see other projects in it. */
+export const placeKey = (orgId: string) => fileKey(orgId)
+
 /** The file that a key stands for, or the draft's own key. */
 export const projectOf = (key: string) => (isDraftKey(key) ? key : (markedKey.exec(key)?.[1] ?? key))
 

@@ -96,6 +96,28 @@ test('without a connection remembered folders show, and others say why they do n
   await cloud.restart()
 })
 
+test('remembered folders and copied projects are their person’s own, also in a shared workspace', async () => {
+  const { cloud, device, library: before } = await start()
+  await addProject(cloud, 'Trip', before.rootFolderId.value)
+  await before.refresh()
+  const cache = 'tovu-mallo-library-cache'
+  await vi.waitFor(() => expect(device.storage.get(cache)).toContain('Trip'))
+  device.storage.set(cache, device.storage.get(cache)?.replace('"v":2', '"v":1') ?? '') // as it once was
+
+  const library = (await openPage(device, cloud.connection)).useProjectLibrary()
+  const { storeSession } = await import('../sessionTokens')
+  cloud.network.refuses = /./
+  async function namesSeenBy(email: string) {
+    storeSession({ accessToken: 'a', refreshToken: 'r', user: { id: email, email } as never })
+    await library.refresh()
+    return library.entries.value.map(({ name }) => name)
+  }
+  expect(await namesSeenBy('ada@example.org')).toEqual(['Trip'])
+  library.copy([...library.entries.value])
+  expect([await namesSeenBy('bob@example.org'), library.canPaste.value]).toEqual([[], false])
+  expect(await namesSeenBy('ada@example.org')).toEqual(['Trip'])
+})
+
 test('a project that was worked on leads its folder before the cloud says so', async () => {
   const { cloud, page, library, named, names } = await start()
   for (const name of ['First', 'Second', 'Third']) await addProject(cloud, name, library.rootFolderId.value)

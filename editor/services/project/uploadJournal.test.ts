@@ -43,6 +43,25 @@ test('windows add to one journal, and what one overwrites another puts back', as
   expect(one.pendingJournalEntries().map(entry => entry.grantId)).toEqual([first])
 })
 
+test('what one person owes the cloud is neither seen nor sent by the next one in their workspace', async () => {
+  const page = await open(newDevice())
+  const { storeSession } = await import('../sessionTokens')
+  const signIn = (email: string) =>
+    storeSession({ accessToken: 'a', refreshToken: 'r', user: { id: email, email } as never })
+  signIn('ada@example.org')
+  const [waiting, refused] = [await stash(page), await stash(page)]
+  page.markUploadFailed(refused, classifyUploadFailure(401))
+  const seen = () => {
+    const { pendingUploads, stuckUploads } = page.useUploadJournal()
+    const owed = [...page.pendingJournalEntries('org'), ...pendingUploads.value, ...stuckUploads.value]
+    return owed.map(({ grantId }) => grantId)
+  }
+  signIn('bob@example.org')
+  expect([page.requeueAuthFailures('org'), seen()]).toEqual([0, []])
+  signIn('ada@example.org')
+  expect(seen()).toEqual([waiting, waiting, refused])
+})
+
 test('old entries go only with their files, and those of uploaded files never', async () => {
   const device = newDevice()
   const page = await open(device)

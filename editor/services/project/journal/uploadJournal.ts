@@ -1,5 +1,6 @@
 import { computed, shallowRef, type ComputedRef, type Ref } from 'vue'
 import { currentEditorShell } from '../../editorShell'
+import { markOf, signedInPerson } from '../keptKeys'
 import { StoredList } from '../storedList'
 import type { UploadFailure } from './uploadFailure'
 
@@ -12,6 +13,8 @@ export interface UploadJournalEntry {
   name: string
   mimeType: string
   sizeBytes: number
+  /** The mark of whose it is; absent where the host signs people in, and in what earlier versions kept. */
+  person?: string
   /** Empty while not known. */
   orgId: string
   status: 'pending' | 'uploaded' | 'keep-local' | 'needs-attention'
@@ -45,7 +48,7 @@ interface UploadJournal {
 export function useUploadJournal(): UploadJournal {
   journalEntries()
   const withStatus = (status: UploadJournalEntry['status']) =>
-    computed(() => journal.value.filter(entry => entry.status === status))
+    computed(() => journal.value.filter(entry => entry.status === status && isOwnEntry(entry)))
   return {
     journal,
     pendingUploads: withStatus('pending'),
@@ -93,10 +96,20 @@ export function changeEntries(change: (entry: UploadJournalEntry) => UploadJourn
   return changed
 }
 
+/** For the person who is signed in. */
 export function addEntry(entry: UploadJournalEntry): void {
   const entries = journalEntries()
-  if (!entries.some(known => known.grantId === entry.grantId)) keep([...entries, entry])
+  if (!entries.some(known => known.grantId === entry.grantId))
+    keep([...entries, { person: signedInMark(), ...entry }])
 }
+
+function signedInMark(): string | undefined {
+  const person = signedInPerson()
+  return person === null ? undefined : markOf(person)
+}
+
+/** Others, even in the same workspace, neither see nor send it. */
+const isOwnEntry = ({ person }: UploadJournalEntry) => !person || person === signedInMark()
 
 function keep(entries: readonly UploadJournalEntry[]): void {
   journal.value = entries
@@ -153,16 +166,19 @@ export function requeueAuthFailures(orgId?: string): number {
   return changeEntries(entry => {
     const isOther = Boolean(orgId && entry.orgId && entry.orgId !== orgId)
     const waitsForSignIn = entry.status === 'needs-attention' && entry.failure?.kind === 'auth'
-    return waitsForSignIn && !isOther ? { ...entry, ...queuedAgain } : entry
+    return waitsForSignIn && !isOther && isOwnEntry(entry) ? { ...entry, ...queuedAgain } : entry
   })
 }
 
 export function adoptOrglessEntries(orgId: string): number {
-  return changeEntries(entry => (entry.status === 'pending' && !entry.orgId ? { ...entry, orgId } : entry))
+  const isOrgless = (entry: UploadJournalEntry) =>
+    entry.status === 'pending' && !entry.orgId && isOwnEntry(entry)
+  return changeEntries(entry => (isOrgless(entry) ? { ...entry, orgId } : entry))
 }
 
 export function pendingJournalEntries(orgId?: string): UploadJournalEntry[] {
-  return journalEntries().filter(entry => entry.status === 'pending' && (!orgId || entry.orgId === orgId))
+  const isOwed = (entry: UploadJournalEntry) => entry.status === 'pending' && isOwnEntry(entry)
+  return journalEntries().filter(entry => isOwed(entry) && (!orgId || entry.orgId === orgId))
 }
 
 export function journalRealId(grantId: string): string | undefined {

@@ -1,4 +1,5 @@
 import { editorStorage, storedJson } from '../../storage'
+import { placeKey } from '../keptKeys'
 import { libraryItemKey, type LibraryEntry } from './libraryEntry'
 
 interface FolderListing {
@@ -8,10 +9,10 @@ interface FolderListing {
 }
 
 interface CacheContent {
-  v: 1
-  /** The library's root folder of each workspace. */
+  v: 2
+  /** The library's root folder of each place: a workspace, as one person sees it. */
   roots: Record<string, string>
-  /** By "<workspace>:<folder>". */
+  /** By "<place>:<folder>". */
   folders: Record<string, FolderListing>
 }
 
@@ -25,50 +26,50 @@ export class LibraryCache {
   private isStored = false
   private timer: ReturnType<typeof setTimeout> | undefined
 
-  rootOf(orgId: string): string | null {
-    return this.read().roots[orgId] ?? null
+  rootOf(place: string): string | null {
+    return this.read().roots[place] ?? null
   }
 
-  rememberRoot(orgId: string, folderId: string): void {
-    this.read().roots[orgId] = folderId
+  rememberRoot(place: string, folderId: string): void {
+    this.read().roots[place] = folderId
     this.saveSoon()
   }
 
-  listing(orgId: string, folderId: string): LibraryEntry[] | null {
-    return this.read().folders[`${orgId}:${folderId}`]?.entries ?? null
+  listing(place: string, folderId: string): LibraryEntry[] | null {
+    return this.read().folders[`${place}:${folderId}`]?.entries ?? null
   }
 
   /** The folder that an entry was last listed in. */
-  folderWith(orgId: string, entry: LibraryEntry): string | undefined {
+  folderWith(place: string, entry: LibraryEntry): string | undefined {
     const key = libraryItemKey(entry)
-    const ofWorkspace = `${orgId}:`
+    const ofPlace = `${place}:`
     return Object.entries(this.read().folders)
-      .filter(([place]) => place.startsWith(ofWorkspace))
+      .filter(([listed]) => listed.startsWith(ofPlace))
       .find(([, { entries }]) => entries.some(listed => libraryItemKey(listed) === key))?.[0]
-      .slice(ofWorkspace.length)
+      .slice(ofPlace.length)
   }
 
-  remember(orgId: string, folderId: string, entries: LibraryEntry[]): void {
-    this.read().folders[`${orgId}:${folderId}`] = { entries, at: Date.now() }
+  remember(place: string, folderId: string, entries: LibraryEntry[]): void {
+    this.read().folders[`${place}:${folderId}`] = { entries, at: Date.now() }
     this.saveSoon()
   }
 
-  forget(orgId: string, folderId: string): void {
-    delete this.read().folders[`${orgId}:${folderId}`]
+  forget(place: string, folderId: string): void {
+    delete this.read().folders[`${place}:${folderId}`]
     this.saveSoon()
   }
 
-  forgetRoot(orgId: string): void {
-    const root = this.rootOf(orgId)
-    delete this.read().roots[orgId]
-    if (root) this.forget(orgId, root)
+  forgetRoot(place: string): void {
+    const root = this.rootOf(place)
+    delete this.read().roots[place]
+    if (root) this.forget(place, root)
   }
 
   private read(): CacheContent {
     const hasStored = Boolean(editorStorage().get(storageKey))
     if (this.isStored && !hasStored) this.content = null // its person deleted their account
     this.isStored = hasStored
-    this.content ??= storedContent() ?? { v: 1, roots: {}, folders: {} }
+    this.content ??= storedContent() ?? { v: 2, roots: {}, folders: {} }
     return this.content
   }
 
@@ -90,8 +91,15 @@ export class LibraryCache {
 }
 
 function storedContent(): CacheContent | null {
-  const stored = storedJson(editorStorage(), storageKey) as Partial<CacheContent> | null
-  return stored?.v === 1 && stored.folders
-    ? { v: 1, roots: stored.roots ?? {}, folders: stored.folders }
-    : null
+  const stored = storedJson(editorStorage(), storageKey) as (Partial<CacheContent> & { v: unknown }) | null
+  if (!stored?.folders) return null
+  const { roots = {}, folders } = stored
+  if (stored.v === 2) return { v: 2, roots, folders }
+  return stored.v === 1 ? { v: 2, roots: ofSignedIn(roots), folders: ofSignedIn(folders) } : null
+}
+
+/** Earlier versions knew only workspaces. Whoever was signed in then still is. */
+function ofSignedIn<T>(byWorkspace: Record<string, T>): Record<string, T> {
+  const entries = Object.entries(byWorkspace)
+  return Object.fromEntries(entries.map(([key, value]) => [key.replace(/^[^:]+/, placeKey), value]))
 }

@@ -3,6 +3,7 @@ import { FilesApi, type OrgFolder } from '../../filesApi'
 import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { isProjectFile } from '../../fileKinds'
+import { placeKey } from '../keptKeys'
 import { LibraryCache } from './libraryCache'
 import { KeptEntries } from './keptEntries'
 import { libraryItemKey, listingOf, type FolderCrumb, type LibraryEntry } from './libraryEntry'
@@ -14,8 +15,8 @@ export const VIDEO_PROJECTS_FOLDER = 'Video Projects'
 export class LibraryFolders {
   private readonly cache = new LibraryCache()
   private listing = 0
-  /** The workspace that the root and the path belong to. */
-  private shownOrg: string | null = null
+  /** What the root and the path belong to: a workspace, and the person who looks at it. */
+  private place = ''
   private findingRoot: Promise<string | null> | null = null
   private looseProjectsMoved = false
   private kept = new KeptEntries()
@@ -28,8 +29,9 @@ export class LibraryFolders {
   async ensureRoot(): Promise<string | null> {
     const orgId = currentOrgId()
     if (!orgId) return null
-    if (orgId !== this.shownOrg) this.leaveWorkspace(orgId)
-    const known = this.state.rootFolderId.value ?? this.cache.rootOf(orgId)
+    const place = placeKey(orgId)
+    if (place !== this.place) this.enter(place)
+    const known = this.state.rootFolderId.value ?? this.cache.rootOf(place)
     if (known) return this.takeRoot(known)
     this.findingRoot ??= this.findRoot(orgId).finally(() => (this.findingRoot = null))
     return this.findingRoot
@@ -71,23 +73,22 @@ export class LibraryFolders {
 
   /** After a change of these folders: their remembered listings are wrong now. The one on screen stays until the answer. */
   async listAnew(...folderIds: (string | null)[]): Promise<void> {
-    const orgId = currentOrgId()
     const shown = this.state.currentFolderId.value
     for (const folderId of folderIds)
-      if (orgId && folderId && folderId !== shown) this.cache.forget(orgId, folderId)
+      if (folderId && folderId !== shown) this.cache.forget(this.place, folderId)
     await this.refresh()
   }
 
   /** For a project whose own folder is gone. */
   async rootFor(orgId: string): Promise<string | null> {
     if (orgId !== currentOrgId()) return null
-    this.forgetRoot(orgId)
+    this.forgetRoot()
     return this.ensureRoot()
   }
 
   private async list(orgId: string, folderId: string, number: number, isRetry = false): Promise<void> {
-    const { state, cache } = this
-    const remembered = cache.listing(orgId, folderId)
+    const { state, cache, place } = this
+    const remembered = cache.listing(place, folderId)
     this.show(remembered ?? [])
     state.loading.value = !remembered
     state.stale.value = remembered !== null
@@ -105,7 +106,7 @@ export class LibraryFolders {
     } else {
       const entries = listingOf(dataOf(folders).folders, dataOf(files).files)
       takeComparison()
-      cache.remember(orgId, folderId, entries)
+      cache.remember(place, folderId, entries)
       this.show(entries)
       const listed = new Set(state.entries.value.map(libraryItemKey))
       state.selection.value = new Set([...state.selection.value].filter(key => listed.has(key)))
@@ -114,7 +115,7 @@ export class LibraryFolders {
 
   /** The remembered root may be at fault: once, it is looked for anew. */
   private async folderIsGone(orgId: string, number: number, isRetry: boolean): Promise<void> {
-    this.forgetRoot(orgId)
+    this.forgetRoot()
     const root = isRetry ? null : await this.ensureRoot()
     if (number !== this.listing) return
     if (root) return this.list(orgId, root, number, true)
@@ -127,12 +128,13 @@ export class LibraryFolders {
    * cloud's answer would do so under the pointer. A new one is listed too, also when the cloud can't be asked.
    */
   noteWorkedOn(orgId: string, project: LibraryEntry, newIn: string | null): void {
-    const folderId = this.cache.folderWith(orgId, project) ?? newIn
+    const place = placeKey(orgId)
+    const folderId = this.cache.folderWith(place, project) ?? newIn
     if (!folderId) return
-    const listed = this.cache.listing(orgId, folderId) ?? []
+    const listed = this.cache.listing(place, folderId) ?? []
     const isProject = (entry: LibraryEntry) => libraryItemKey(entry) === libraryItemKey(project)
     const others = listed.filter(entry => !isProject(entry))
-    this.cache.remember(orgId, folderId, [
+    this.cache.remember(place, folderId, [
       ...others.filter(({ kind }) => kind === 'folder'),
       { ...listed.find(isProject), ...project },
       ...others.filter(({ kind }) => kind === 'project'),
@@ -153,7 +155,7 @@ export class LibraryFolders {
   }
 
   private async findRoot(orgId: string): Promise<string | null> {
-    const { state } = this
+    const { state, place } = this
     const listed = await FilesApi.listFolders(orgId, { scope: 'org', parentFolderId: null })
     if (listed.status === 0) {
       state.offline.value = true
@@ -161,13 +163,13 @@ export class LibraryFolders {
     }
     const root =
       listed.data?.folders.find(isProjectsFolder) ?? (listed.data && (await this.createRoot(orgId)))
-    if (orgId !== this.shownOrg) return null
+    if (place !== this.place) return null
     if (!root) {
       if (!state.error.value)
         this.complain(scrubErrorMessage(listed.error) ?? 'Could not find the Video Projects folder.')
       return null
     }
-    this.cache.rememberRoot(orgId, root.id)
+    this.cache.rememberRoot(place, root.id)
     await this.moveLooseProjects(orgId, root.id)
     return this.takeRoot(root.id)
   }
@@ -200,16 +202,16 @@ export class LibraryFolders {
     return id
   }
 
-  private forgetRoot(orgId: string): void {
-    this.cache.forgetRoot(orgId)
+  private forgetRoot(): void {
+    this.cache.forgetRoot(this.place)
     this.looseProjectsMoved = false
     this.state.rootFolderId.value = null
     this.state.path.value = []
   }
 
-  private leaveWorkspace(next: string): void {
+  private enter(place: string): void {
     const { state } = this
-    this.shownOrg = next
+    this.place = place
     this.findingRoot = null
     this.looseProjectsMoved = false
     state.rootFolderId.value = state.clipboard.value = null

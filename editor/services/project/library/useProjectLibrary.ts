@@ -56,7 +56,7 @@ function noteWork(folders: LibraryFolders, session: EditorSession): void {
   const { project, projectFileId, savedAt, open } = session
   watch([project, savedAt, open], ([{ workspace, folderId, name }, saved, isOpen], [before, savedBefore]) => {
     const id = projectFileId.value
-    if (project.value !== before || !id || !workspace) return
+    if (project.value !== before || !id || !workspace || !project.value.isOfSignedIn()) return
     if (saved === savedBefore && (isOpen || !session.hasUnsyncedWork())) return
     const entry = { kind: 'project', id, name: name.value, updatedAt: Date.now() } as const
     folders.noteWorkedOn(workspace, entry, folderId.value)
