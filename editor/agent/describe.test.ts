@@ -43,6 +43,19 @@ test('the view of a clip holds whole records', () => {
   expect(describeClip(comp, 'M9')).toBeNull()
 })
 
+test('a clip that was cut tells the ramp that it plays, not the one that it was cut from', () => {
+  const points = [0, 1].map(atPct => ({ atPct, speed: 1 + atPct }))
+  const comp = compWith([{ id: 'M1', startMs: 0, durationMs: 4000, speedCurve: { points, smooth: false } }])
+  comp.trimClip('M1', 'end', -2000)
+  expect(describeClip(comp, 'M1')?.speedCurve).toEqual({
+    points: [
+      { atPct: 0, speed: 1 },
+      { atPct: 1, speed: 1.5 },
+    ],
+    smooth: false,
+  })
+})
+
 test.each([
   [1440, 1080, '1440:1080'],
   [1080, 1350, '4:5'],

@@ -143,7 +143,7 @@ export function describeClip(comp: CompositionStore, clipId: string) {
   const clip = comp.clipById(clipId)
   if (!clip) return null
   const track = comp.composition.tracks.find(({ id }) => id === clip.trackId)
-  const { srcDurationMs } = clip
+  const { srcDurationMs, speedCurve } = clip
   return {
     ...clipRow(clip),
     track: track ? { id: track.id, kind: track.kind, label: track.label } : null,
@@ -170,7 +170,7 @@ export function describeClip(comp: CompositionStore, clipId: string) {
     effects: clip.effects ?? [],
     ai: clip.ai ?? null,
     voice: clip.voice ?? null,
-    speedCurve: clip.speedCurve ?? null,
+    speedCurve: speedCurve ? { points: speedCurve.points, smooth: speedCurve.smooth } : null,
     animate: clip.animate ? describeAnimateBlock(clip) : null,
   }
 }

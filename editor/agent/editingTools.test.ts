@@ -243,6 +243,14 @@ test('shadows keep what is not named, and null takes one away', async () => {
   })
 })
 
+test('a title that names no layer goes where it is seen', async () => {
+  const { comp, facts, clip } = agentEditor(CLIPS)
+  comp.toggleTrackDisabled('T')
+  await facts('add_text', { content: 'Two', at_ms: 4000, track_id: '' })
+  const title = comp.composition.clips.find(({ label }) => label === 'Two')
+  expect(title?.trackId).not.toBe(clip('T1').trackId)
+})
+
 test('steps of the history are gone through one by one', async () => {
   const { comp, facts, says } = agentEditor(CLIPS)
   const before = layout(comp, 'M')

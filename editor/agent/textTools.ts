@@ -21,7 +21,7 @@ import {
 import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, keysOf, number, oneOf, record, text, textOrNull } from './schema'
 import { refuseTool, standsInFor, toolOk, type ToolArguments, type ToolRecord } from './toolRecord'
-import { resolveToolTrack } from './tracks'
+import { requireTrack } from './tracks'
 
 const LONGEST_LABEL = 40
 
@@ -79,7 +79,8 @@ export const addText: ToolRecord = {
   run(args, context) {
     const comp = requireProject(context)
     const content = requireString(args, 'content')
-    const trackId = isGiven(args, 'track_id') ? resolveToolTrack(context, args, 'text').id : undefined
+    const named = optionalString(args, 'track_id')
+    const trackId = named && requireTrack(comp, named).id
     const asked = optionalString(args, 'preset')
     const { key: preset } = textPreset(asked)
     const notes = [

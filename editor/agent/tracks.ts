@@ -1,4 +1,5 @@
 import type { CompositionStore } from '../model/store'
+import { isSwitchedOff } from '../model/store/layers'
 import type { EditorTrack, TrackKind } from '../model/types'
 import { soundTrackWithRoom } from '../workspace/importing/placing'
 import { optionalString } from './arguments'
@@ -18,7 +19,7 @@ export function resolveToolTrack(context: ToolContext, args: ToolArguments, kind
   if (trackId) return requireTrack(comp, trackId)
   return (
     (kind === 'video' ? comp.mainTrack : null) ??
-    comp.composition.tracks.find(track => track.kind === kind) ??
+    comp.composition.tracks.find(track => track.kind === kind && !isSwitchedOff(track)) ??
     comp.addTrack(kind) ??
     refuseTool(`This project has no ${kind} track and no room for another.`)
   )

@@ -26,7 +26,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
   const index = new Map<string, MusicTrack>()
   const urls = new Map<string, string>()
 
-  async function fetchPage(isMore: boolean): Promise<void> {
+  async function fetchPage({ isMore = false, isAgain = false } = {}): Promise<void> {
     const org = orgId.value
     if (!org) return
     hasAsked = true
@@ -44,11 +44,10 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
     if (mine !== request) return // a newer question has been asked
     loading.value = loadingMore.value = false
     if (!data) {
+      if (!isMore) loadedFor = null // the next chance to ask counts
+      if (isAgain && tracks.value.length > 0) return
       error.value = 'The music library could not be reached.'
-      if (!isMore) {
-        tracks.value = []
-        loadedFor = null // the next chance to ask counts
-      }
+      if (!isMore) tracks.value = []
       return
     }
     for (const track of data.tracks) index.set(track.trackId, track)
@@ -60,8 +59,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
 
   /** Fetches the first page, unless it is there. */
   async function load(): Promise<void> {
-    const org = orgId.value
-    if (org && loadedFor !== org) await fetchFirst(org)
+    if (loadedFor !== orgId.value) await fetchFirst()
   }
 
   /**
@@ -69,18 +67,13 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
    * list that can't be had anew stays.
    */
   async function refresh(): Promise<void> {
-    const org = orgId.value
-    const listed = tracks.value
-    if (!org || loading.value || listed.length > pageSize) return
-    await fetchFirst(org)
-    if (!error.value || listed.length === 0) return
-    tracks.value = listed
-    error.value = null
+    if (!loading.value && tracks.value.length <= pageSize) await fetchFirst({ isAgain: true })
   }
 
-  async function fetchFirst(org: string): Promise<void> {
-    if (loadedFor !== org) void loadProviders(org)
-    await fetchPage(false)
+  async function fetchFirst(options?: { isAgain: boolean }): Promise<void> {
+    const org = orgId.value
+    if (org && loadedFor !== org) void loadProviders(org)
+    await fetchPage(options)
   }
 
   async function loadProviders(org: string): Promise<void> {
@@ -89,7 +82,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
   }
 
   async function loadMore(): Promise<void> {
-    if (cursor.value && !loading.value && !loadingMore.value) await fetchPage(true)
+    if (cursor.value && !loading.value && !loadingMore.value) await fetchPage({ isMore: true })
   }
 
   const setter = (filter: Ref<string>) => (value: string) => {
@@ -97,7 +90,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
     cursor.value = null
     if (!hasAsked) return
     clearTimeout(filterTimer)
-    filterTimer = setTimeout(() => void fetchPage(false), filterPauseMs)
+    filterTimer = setTimeout(() => void fetchPage(), filterPauseMs)
   }
 
   function passes(track: MusicTrack): boolean {

@@ -242,16 +242,16 @@ export function addEdits(state: StoreState) {
     detachAudio(clipId: string): EditorClip | null {
       const clip = state.clip(clipId)
       if (!clip || !ownsItsSound(clip)) return null
-      const isOff = isSwitchedOff(state.track(clip.trackId))
+      const own = state.track(clip.trackId)
       const free = composition.tracks.find(
         track =>
           track.kind === 'audio' &&
-          isSwitchedOff(track) === isOff &&
+          isSwitchedOff(track) === isSwitchedOff(own) &&
           firstFreeStart(state.clipsOf(track.id), clip.startMs, clip.durationMs) === clip.startMs,
       )
       if (!free && !canAddLayer(state, 'audio')) return null
       history.record()
-      const track = free ?? insertLayer(state, 'audio', 'bottom', isOff ? { disabled: true } : {})
+      const track = free ?? insertLayer(state, 'audio', 'bottom', { disabled: own?.disabled })
       if (!track) return null
 
       const { orgFileId, srcUrl, mimeType, srcDurationMs, startMs, durationMs, inMs, volume } = clip

@@ -79,14 +79,13 @@ export function clipboardEdits(state: StoreState) {
 
     function layerFor({ trackId, kind }: ClipboardItem, startMs: number, durationMs: number) {
       const own = state.track(trackId)
-      const isOff = isSwitchedOff(own)
       const isOpen = (track: EditorTrack | undefined) =>
         track?.kind === kind &&
-        isSwitchedOff(track) === isOff &&
+        isSwitchedOff(track) === isSwitchedOff(own) &&
         isFree(state.clipsOf(track.id), startMs, durationMs)
       return (
         [chosen.get(trackId), own, ...composition.tracks].find(isOpen) ??
-        insertLayer(state, kind, kind === 'video' ? 'top' : 'bottom', isOff ? { disabled: true } : {}) ??
+        insertLayer(state, kind, kind === 'video' ? 'top' : 'bottom', { disabled: own?.disabled }) ??
         own ??
         composition.tracks.find(track => track.kind === kind)
       )

@@ -3,6 +3,7 @@ import { MAX_LAYERS_PER_KIND, TRACK_HEIGHTS } from '../limits'
 import { clipEndMs, makeId } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
 import { putOnLayer } from './changingLayers'
+import { copyOf } from './copies'
 import { isFree, packMainTrack } from './placing'
 import type { StoreState } from './state'
 
@@ -47,7 +48,7 @@ export function insertLayer(
   const { tracks } = state.composition
   const count = tracks.filter(track => track.kind === kind).length
   const index = indexFor(tracks, kind, place)
-  tracks.splice(index, 0, { ...newLayer(kind, `${KIND_WORDS[kind]} ${count + 1}`), ...fields })
+  tracks.splice(index, 0, { ...newLayer(kind, `${KIND_WORDS[kind]} ${count + 1}`), ...copyOf(fields) })
   return tracks[index] ?? null
 }
 
@@ -74,8 +75,7 @@ export function moveAside(state: StoreState, clip: EditorClip): boolean {
       isFree(state.clipsOf(track.id), clip.startMs, clip.durationMs),
   )
   const place = from.kind === 'audio' ? { after: from.id } : { before: from.id }
-  const fields = { autoCreated: true, ...(isSwitchedOff(from) && { disabled: true }) }
-  const target = free ?? insertLayer(state, from.kind, place, fields)
+  const target = free ?? insertLayer(state, from.kind, place, { autoCreated: true, disabled: from.disabled })
   if (target) putOnLayer(state, clip, target.id)
   return target !== null
 }

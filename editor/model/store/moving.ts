@@ -4,7 +4,7 @@ import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack } from '../types'
 import { planDrag, type DragOptions, type DragPlan, type DragScene } from './dragPlan'
 import { putOnLayer } from './changingLayers'
-import { canAddLayer, insertLayer, isSwitchedOff, settleLayers, sweepAutoLayers } from './layers'
+import { canAddLayer, insertLayer, settleLayers, sweepAutoLayers } from './layers'
 import { shiftClip } from './placing'
 import type { StoreState } from './state'
 
@@ -42,7 +42,7 @@ export function moveEdits(state: StoreState) {
       const where = beside || (place === 'above' ? 'top' : 'bottom')
       const layer = insertLayer(state, kind, where, {
         ...(autoCreated && { autoCreated }),
-        ...(isSwitchedOff(state.track(anchorTrackId)) && { disabled: true }),
+        disabled: state.track(anchorTrackId)?.disabled,
       })
       if (layer) layers.set(key, layer.id)
     }

@@ -3,7 +3,6 @@ import { clamp } from '../numbers'
 import { clipEndMs } from '../media'
 import type { EditorClip, EditorTrack, TrackKind } from '../types'
 import { putOnLayer } from './changingLayers'
-import { copyOf } from './copies'
 import { canAddLayer, insertLayer, isSwitchedOff, newLayer, settleLayers, sweepAutoLayers } from './layers'
 import { duplicateOf } from './newClips'
 import { endOfLast, firstFreeStart, neighborLimits, packMainTrack } from './placing'
@@ -75,7 +74,7 @@ export function trackEdits(state: StoreState) {
       if (!source || !canAddLayer(state, source.kind)) return null
       history.record()
       const { height, disabled } = source
-      const track = insertLayer(state, source.kind, { after: trackId }, copyOf({ height, disabled }))
+      const track = insertLayer(state, source.kind, { after: trackId }, { height, disabled })
       if (!track) return null
       const copies = state.clipsOf(trackId).map(duplicateOf)
       for (const copy of copies) putOnLayer(state, copy, track.id)

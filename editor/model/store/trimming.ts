@@ -33,17 +33,17 @@ function trimAiVideo(clip: EditorClip, edge: Edge, deltaMs: number, limits: Limi
 type Limits = ReturnType<typeof neighborLimits>
 const NO_LIMITS: Limits = { prevEndMs: -Infinity, nextStartMs: Infinity }
 
-/** How far the clip can be pulled out at an edge before its source ends. */
-export function roomInSource(clip: EditorClip, edge: Edge): number {
+/** How far the clip can be pulled out at an edge before its source ends, as far as is wanted. */
+export function roomInSource(clip: EditorClip, edge: Edge, wantedMs: number): number {
   const { sourceType, srcDurationMs = Infinity, inMs, reversed = false } = clip
-  if (sourceType !== 'file') return Infinity
+  if (sourceType !== 'file') return wantedMs
   const isSourceStart = (edge === 'start') !== reversed
   const unusedMs = isSourceStart ? inMs : Math.max(0, srcDurationMs - inMs - sourceSpanMs(clip))
-  return growthWithin(clip, edge, unusedMs)
+  return growthWithin(clip, edge, unusedMs, wantedMs)
 }
 
 function trimStart(clip: EditorClip, deltaMs: number, roomMs: number): void {
-  const lowest = -Math.min(roomInSource(clip, 'start'), roomMs)
+  const lowest = -Math.min(roomInSource(clip, 'start', -deltaMs), roomMs)
   const shiftMs = Math.round(Math.min(Math.max(deltaMs, lowest), clip.durationMs - MIN_CLIP_MS))
   if (shiftMs === 0) return
   Object.assign(clip, playbackOfPart(clip, shiftMs, clip.durationMs))
@@ -52,8 +52,9 @@ function trimStart(clip: EditorClip, deltaMs: number, roomMs: number): void {
 }
 
 function trimEnd(clip: EditorClip, deltaMs: number, roomMs: number): void {
-  const longest = clip.durationMs + Math.min(roomInSource(clip, 'end'), roomMs)
-  const lengthMs = Math.round(Math.min(Math.max(MIN_CLIP_MS, clip.durationMs + deltaMs), longest))
+  const wantedMs = Math.max(MIN_CLIP_MS - clip.durationMs, deltaMs)
+  const growthMs = Math.min(roomInSource(clip, 'end', wantedMs), roomMs)
+  const lengthMs = Math.round(clip.durationMs + growthMs)
   Object.assign(clip, playbackOfPart(clip, 0, lengthMs))
 }
 

@@ -1,4 +1,3 @@
-import { MIN_SPEED } from '../limits'
 import { clamp, lerp, times } from '../numbers'
 import type { EditorClip, SpeedCurve } from '../types'
 import { normalizeSpeedCurve, sourceLengthMs, sourceOffsetAt, speedAt } from './speed'
@@ -49,16 +48,22 @@ export function sourceUntil(clip: Played, clipMs: number): number {
   return sourceOffsetAt(clip, clipMs)
 }
 
-/** How much longer a clip can get at an edge with the source that is left there. */
-export function growthWithin(clip: Played, edge: 'start' | 'end', sourceMs: number): number {
+/** How much of a wanted growth at an edge the source that is left there allows. */
+export function growthWithin(
+  clip: Played,
+  edge: 'start' | 'end',
+  sourceMs: number,
+  wantedMs: number,
+): number {
   const { durationMs, speed = 1, speedCurve } = clip
-  if (!speedCurve || !Number.isFinite(sourceMs)) return sourceMs / speed
+  if (!speedCurve) return Math.min(wantedMs, sourceMs / speed)
   const needed = (growthMs: number) =>
     edge === 'start'
       ? -sourceUntil(clip, -growthMs)
       : sourceUntil(clip, durationMs + growthMs) - sourceLengthMs(clip)
+  if (wantedMs <= 0 || needed(wantedMs) <= sourceMs) return wantedMs
   let fitsMs = 0
-  let tooLongMs = sourceMs / MIN_SPEED + 1
+  let tooLongMs = wantedMs
   while (tooLongMs - fitsMs > 0.1) {
     const middleMs = (fitsMs + tooLongMs) / 2
     if (needed(middleMs) <= sourceMs) fitsMs = middleMs

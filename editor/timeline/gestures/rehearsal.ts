@@ -137,5 +137,5 @@ export function isPulledPastLimit(
   if (clip.sourceType === 'ai-video') return false // its length goes in steps
   if (edge === 'start') return clip.startMs + deltaMs < trimmed.startMs - 1
   // At the end only the source is a limit worth naming: a neighbour can be seen.
-  return deltaMs > roomInSource(clip, 'end') + 1
+  return deltaMs > roomInSource(clip, 'end', deltaMs) + 1
 }
