@@ -42,8 +42,9 @@ test('an account is made, resumes in the next window, and ends for both at sign-
   expect(first.auth.step.value).toBe('signIn')
   await vi.waitFor(async () => {
     await second.VideoEditorApi.listRenderJobs(first.org)
-    expect(second.auth.reauth.value).toMatchObject({ orgId: first.org })
+    expect(second.auth.step.value).toBe('signIn')
   })
+  expect([second.auth.reauth.value, second.auth.user.value]).toEqual([null, null]) // nothing of hers stays there
   await second.auth.signIn(first.email, 'wrong')
   expect(second.auth.error.value).toBe('That email and password don’t match.')
   await second.auth.signIn(first.email, password)

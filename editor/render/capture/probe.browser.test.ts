@@ -12,7 +12,7 @@ test('tells the length, size and colours of a film, and nothing of what is none'
   expect([sound?.width, Math.round((sound?.durationMs ?? 0) / 100)]).toEqual([undefined, 20])
   expect(await probeMediaMetadata('data:video/mp4,nothing')).toBeNull()
   // Untagged films of standard definition are read in its colours.
-  expect(await probeSourceSize(film, false)).toEqual({ w: 640, h: 360, matrix: 'bt601' })
+  expect(await probeSourceSize(film, false)).toEqual({ w: 640, h: 360, durationMs: 2000, matrix: 'bt601' })
 })
 
 test.each(['libvpx', 'libvpx-vp9'])('a film of %s tells whether it has transparent parts', async codec => {
