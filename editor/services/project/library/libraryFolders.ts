@@ -3,7 +3,7 @@ import { FilesApi, type OrgFolder } from '../../filesApi'
 import { messageOf } from '../../messageOf'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { isProjectFile } from '../../fileKinds'
-import { placeKey } from '../keptKeys'
+import { placeKey, projectOf, signedInPerson } from '../keptKeys'
 import { LibraryCache } from './libraryCache'
 import { KeptEntries } from './keptEntries'
 import { libraryItemKey, listingOf, type FolderCrumb, type LibraryEntry } from './libraryEntry'
@@ -29,7 +29,7 @@ export class LibraryFolders {
   async ensureRoot(): Promise<string | null> {
     const orgId = currentOrgId()
     if (!orgId) return null
-    const place = placeKey(orgId)
+    const place = this.placeIn(orgId)
     if (place !== this.place) this.enter(place)
     const known = this.state.rootFolderId.value ?? this.cache.rootOf(place)
     if (known) return this.takeRoot(known)
@@ -207,6 +207,12 @@ export class LibraryFolders {
     this.looseProjectsMoved = false
     this.state.rootFolderId.value = null
     this.state.path.value = []
+  }
+
+  /** While an ended session is renewed over the page, nobody is signed in, and its person's place stays open. */
+  private placeIn(orgId: string): string {
+    const isRenewed = signedInPerson() === null && projectOf(this.place) === orgId
+    return isRenewed ? this.place : placeKey(orgId)
   }
 
   private enter(place: string): void {
