@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ShallowRef } from 'vue'
 import { useEditorAuth } from '../services/accountSession'
-import type { AccountUser } from '../services/editorShell'
+import type { AccountUser, EditorShell } from '../services/editorShell'
+import { recoverTakes } from '../services/project/unfinishedTakes'
 import type { UploadResult } from '../services/project/uploads/uploadResult'
+import { storeSession } from '../services/sessionTokens'
+import { sharedStorage } from '../services/testing/editorPage'
 import { screenCaptureStream } from './screenRecorder'
 import { agentEditor } from './testing/agentEditor'
 
@@ -13,7 +16,7 @@ vi.mock(import('../services/project/uploads/uploadOrgFile'), async original => (
 }))
 
 /** A screen on which something moves. */
-function withScreen() {
+function withScreen(shell: Partial<EditorShell> = {}) {
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d')
   const timer = setInterval(() => context?.fillRect(Math.random() * 300, 0, 9, 9), 20)
@@ -22,7 +25,7 @@ function withScreen() {
     clearInterval(timer)
     vi.restoreAllMocks()
   })
-  return agentEditor([], {}, { capabilities: { record: true } })
+  return agentEditor([], {}, { capabilities: { record: true }, ...shell })
 }
 
 test('a take that could not be uploaded is kept, and uploaded by the next stop', async () => {
@@ -67,4 +70,34 @@ test('who signs out is not filmed any more, nor is who comes next', async () => 
   user.value = null
   await expect.poll(() => stream?.active).toBe(false)
   expect(await says('stop_screen_recording')).toBe('No recording is running.')
+})
+
+test('what was filmed from the home screen comes back in the next project of its person alone', async () => {
+  const film = { id: 'film', name: 'film.mp4', mimeType: 'video/mp4', sizeBytes: 9, url: 'tovu-local://film' }
+  const { facts } = withScreen({
+    storage: sharedStorage(),
+    beginTake: async () => ({ ok: true, takeId: 'film' }),
+    addToTake: async () => true,
+    finishTake: async () => ({ file: film, relPath: 'film/film.mp4', kind: 'video', durationMs: 1000 }),
+  })
+  const signIn = (email: string) => {
+    storeSession({ accessToken: 'a', refreshToken: 'r', user: { email } })
+    const user = useEditorAuth().user as ShallowRef<AccountUser | null>
+    user.value = { email }
+  }
+  const comesBack = (project: string) =>
+    recoverTakes(project, 'org', async ({ takeId }) => ({
+      orgFileId: `local:${takeId}`,
+      srcUrl: '',
+      mimeType: '',
+    }))
+  signIn('ada@example.org')
+  await facts('start_screen_recording')
+  const stream = screenCaptureStream.value
+  signIn('bob@example.org')
+  await expect.poll(async () => (await navigator.locks.query()).held).toEqual([]) // the take is written
+  expect([stream?.active, await comesBack('of Bob')]).toEqual([false, []])
+  signIn('ada@example.org')
+  expect(await comesBack('of Ada')).toMatchObject([{ media: { orgFileId: 'local:film' } }])
+  expect(await comesBack('another of Ada')).toEqual([])
 })

@@ -1,4 +1,5 @@
 import type { TakeKind } from '../../../bridge/recording'
+import { placeKey } from '../../services/project/keptKeys'
 import { asItCame, rememberTake, type SettleTake } from '../../services/project/unfinishedTakes'
 import { useEditorSession } from '../../services/project/useEditorSession'
 import type { RecordedMedia } from './recordedMedia'
@@ -65,7 +66,8 @@ export function recordTake(
     if (recorder.state !== 'inactive') recorder.stop()
   }
 
-  const project = useEditorSession().vaultKey()
+  const { open, vaultKey } = useEditorSession()
+  const project = open.value ? vaultKey() : placeKey(orgId)
   let settle: SettleTake = () => {}
   let flaw = ''
   const writer = createTakeWriter(

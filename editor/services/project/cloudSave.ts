@@ -1,4 +1,5 @@
 import type { ApiResponse } from '../apiResponse'
+import { FilesApi } from '../filesApi'
 import { scrubErrorMessage } from '../scrubErrorMessage'
 import { VideoEditorApi } from '../videoEditorApi'
 import type { NewProject, ProjectSave } from '../videoEditorRecords'
@@ -13,6 +14,7 @@ import {
   type LandedProject,
   noteFirstSave,
 } from './firstSaves'
+import { isBegunHere } from './keptKeys'
 import { withLock } from './pageLocks'
 import type { SavedDocument } from './savedDocument'
 
@@ -112,7 +114,10 @@ async function createOnce(
   const landed = await findLandedProject(orgId, draftKey)
   if (typeof landed === 'string') return { error: scrubErrorMessage(landed) ?? couldNotCreate }
   if (landed) return { landed }
-  noteFirstSave(orgId, draftKey, document)
+  // What goes on from a project of the cloud may equal copies of that, which are there before it.
+  const others = isBegunHere(draftKey) ? null : await FilesApi.list(orgId, { scope: 'org', recursive: true })
+  if (others && !others.data) return { error: reasonOf(others) || couldNotCreate }
+  noteFirstSave(orgId, draftKey, document, others?.data?.files)
   const create = (place: object) =>
     VideoEditorApi.createProject(orgId, { ...body, ...place, ...document.snapshot })
   let answer = await create({})

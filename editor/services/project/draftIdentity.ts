@@ -14,6 +14,8 @@ export function mainLayerOf({ tracks }: Partial<EditorComposition>): string | un
 export function withOwnMainLayer(composition: EditorComposition): EditorComposition {
   const id = mainLayerOf(composition)
   if (!id) return composition
-  const text = JSON.stringify(composition).replaceAll(JSON.stringify(id), JSON.stringify(makeId('trk')))
-  return JSON.parse(text) as EditorComposition
+  const own = makeId('trk')
+  return JSON.parse(JSON.stringify(composition), (key, value: unknown) =>
+    (key === 'id' || key === 'trackId') && value === id ? own : value,
+  ) as EditorComposition
 }

@@ -4,6 +4,7 @@ import { VideoEditorApi } from '../videoEditorApi'
 import type { OpenedProject } from '../videoEditorRecords'
 import { compositionHash } from './compositionHash'
 import { mainLayerOf } from './draftIdentity'
+import { isBegunHere } from './keptKeys'
 import type { CloudMark } from './openProject'
 import { isProjectFile } from '../fileKinds'
 import { withLockOrSkip } from './pageLocks'
@@ -15,8 +16,11 @@ interface FirstSaveSent {
   draftKey: string
   orgId: string
   hash: string
+  /** Absent when copies may have it, too. */
   mainLayer?: string
   sentAtMs: number
+  /** What was made until then, by the cloud's clock, is something else, however alike. */
+  othersUntilMs?: number
   /** So is the draft, and so must be what came of this. */
   isDeleted?: true
 }
@@ -31,10 +35,18 @@ export function noteFirstSave(
   orgId: string,
   draftKey: string,
   { hash, snapshot }: Pick<SavedDocument, 'hash' | 'snapshot'>,
+  others?: readonly OrgFile[],
 ): void {
-  const isKnown = stored.read().some(sent => sent.draftKey === draftKey && sent.hash === hash)
-  if (isKnown) return
-  const sent = { draftKey, orgId, hash, mainLayer: mainLayerOf(snapshot.composition), sentAtMs: Date.now() }
+  const earlier = stored.read().filter(sent => sent.draftKey === draftKey)
+  if (earlier.some(sent => sent.hash === hash)) return
+  const sent: FirstSaveSent = {
+    draftKey,
+    orgId,
+    hash,
+    mainLayer: isBegunHere(draftKey) ? mainLayerOf(snapshot.composition) : undefined,
+    sentAtMs: Date.now(),
+    othersUntilMs: earlier[0]?.othersUntilMs ?? (others && Math.max(0, ...others.map(madeAtMs))),
+  }
   stored.write([...stored.read(), sent].slice(-kept))
 }
 
@@ -103,7 +115,9 @@ export async function findLandedProject(
   if (!answer.data) return answer.error ?? ''
   const isOurs = ({ hash, mainLayer }: Look) =>
     sent.some(save => save.hash === hash || (mainLayer !== undefined && save.mainLayer === mainLayer))
-  const candidates = madeSince(Math.min(...sent.map(save => save.sentAtMs)), answer.data.files)
+  const { othersUntilMs = -1 } = first
+  const files = answer.data.files.filter(file => madeAtMs(file) > othersUntilMs)
+  const candidates = madeSince(Math.min(...sent.map(save => save.sentAtMs)), files)
   for (const { id: fileId, updatedAt } of candidates) {
     const version = `${fileId} ${updatedAt}`
     const known = looks.get(version)
@@ -133,9 +147,10 @@ const looks = new Map<string, Look>()
 /** This device's clock may be ahead of the cloud's: so many of the newest projects count in any case. */
 const newestCounted = 20
 
+const madeAtMs = ({ createdAt }: OrgFile) => Date.parse(createdAt ?? '') || 0
+
 /** Oldest first, for a copy of the project that is looked for equals it. */
 function madeSince(sentAtMs: number, files: readonly OrgFile[]): OrgFile[] {
-  const madeAtMs = ({ createdAt }: OrgFile) => Date.parse(createdAt ?? '') || 0
   const projects = files
     .filter(({ displayName }) => isProjectFile(displayName))
     .sort((a, b) => madeAtMs(a) - madeAtMs(b))

@@ -17,8 +17,11 @@ export const signedInPerson = (): string | null => currentSessionUser()?.email ?
 /** A project that has no file in the cloud yet. */
 export const isDraftKey = (key: string) => key.startsWith('draft-')
 
-export function newDraftKey(orgId: string | null): string {
-  const key = `draft-${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`
+/** False for what goes on from a project of the cloud, which may have copies of that. */
+export const isBegunHere = (key: string) => isDraftKey(key) && !key.startsWith('draft-again-')
+
+export function newDraftKey(orgId: string | null, begins: 'draft-' | 'draft-again-' = 'draft-'): string {
+  const key = `${begins}${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`
   const person = signedInPerson()
   return person === null ? key : `${key}.${markOf(person)}.${markOf(orgId ?? '')}`
 }

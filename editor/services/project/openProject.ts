@@ -125,7 +125,7 @@ export class OpenProject {
 
   /** Its file is no more. The key is a new one, for what is known of the former ones concerns that file. */
   becomeDraft(): void {
-    this.draftKey.value = newDraftKey(this.workspace)
+    this.draftKey.value = newDraftKey(this.workspace, 'draft-again-')
     this.fileId.value = null
     this.basedOn.value = { contentHash: null, updatedAt: null }
     this.renamedFrom.value ??= this.name.value

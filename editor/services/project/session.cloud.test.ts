@@ -38,6 +38,15 @@ async function projectFiles(cloud: RealCloud) {
   return files.filter(file => file.displayName.endsWith('.tmvx'))
 }
 
+const create = /^POST .*video-projects$/
+
+/** Copies of a project have its layers, and so have projects begun from the same template. */
+function onMainLayer(title: string) {
+  const { composition, mediaRefs } = snapshot(title)
+  const tracks = [{ id: 'main', kind: 'video' as const, label: 'Video', isMain: true }]
+  return { composition: { ...composition, tracks }, mediaRefs }
+}
+
 /** What a host finds when it compares the device's copy with the opened one. */
 async function verdictOf({ session }: Page) {
   const held = await session.readVaultCopy()
@@ -606,4 +615,69 @@ test('a new project whose save goes through just as it is opened again stays one
   cloud.network.losesAnswersTo = null
   await save(page, cloud.orgId, 'two')
   expect([isFirst, await projectFiles(cloud)]).toMatchObject([false, [{ id: session.projectFileId.value }]])
+})
+
+test.each([
+  { when: 'the request that makes it fails', title: 'edited', trouble: { refuses: create } },
+  { when: 'it only got another name', title: 'Trip', trouble: { refuses: create } },
+  { when: 'the answer gets lost', title: 'edited', trouble: { losesAnswersTo: create } },
+])('a deleted project goes on as one new project beside its copy when $when', async ({ title, trouble }) => {
+  const { cloud, device, page } = await start()
+  const { session } = page
+  const edit = (text: string) => session.queueSave(cloud.orgId, () => onMainLayer(text))
+  newProject(page)
+  edit('Trip')
+  await session.flushSave(cloud.orgId)
+  const copy = { projectName: 'Trip-copy-1', ...onMainLayer('Trip') }
+  const { fileId: copyId } = await cloud.ask<CloudProject>('POST', '/video-editor/video-projects', copy)
+  await cloud.ask('DELETE', `/video-editor/video-projects/${session.projectFileId.value}`)
+  session.rename('Journey')
+  edit(title)
+  await session.flushSave(cloud.orgId)
+  await session.keepAsNew()
+  Object.assign(cloud.network, trouble)
+  await session.flushSave(cloud.orgId)
+  expect(session.saveState.value).toBe('error')
+  const draftKey = session.vaultKey()
+  page.kill()
+
+  Object.assign(cloud.network, { refuses: null, losesAnswersTo: null })
+  const next = await openPage(device, cloud.connection)
+  await next.session.openProject(cloud.orgId, draftKey)
+  next.session.queueSave(cloud.orgId, () => onMainLayer('last words'))
+  await next.session.flushSave(cloud.orgId)
+  expect(await cloudCopy(cloud, copyId)).toMatchObject({ projectName: 'Trip-copy-1' })
+  expect(titleOf((await cloudCopy(cloud, copyId)).composition)).toBe('Trip')
+  const files = await projectFiles(cloud)
+  expect(files.map(({ displayName }) => displayName).sort()).toEqual(['Journey.tmvx', 'Trip-copy-1.tmvx'])
+  const { projectFileId } = next.session
+  expect(titleOf((await cloudCopy(cloud, projectFileId.value)).composition)).toBe('last words')
+})
+
+test('a new project never takes the place of a copy that another device made of it', async () => {
+  const { cloud, page } = await start()
+  const { session } = page
+  newProject(page)
+  session.queueSave(cloud.orgId, () => onMainLayer('main')) // called like its layer
+  cloud.network.losesAnswersTo = create
+  await session.flushSave(cloud.orgId)
+  cloud.network.losesAnswersTo = null
+
+  const library = (await openPage(newDevice(), cloud.connection)).useProjectLibrary()
+  await library.refresh()
+  const original = [...library.entries.value]
+  library.copy(original)
+  expect(await library.paste()).toBeNull()
+  expect(await library.remove(original)).toBeNull()
+
+  session.queueSave(cloud.orgId, () => onMainLayer('two'))
+  await session.flushSave(cloud.orgId)
+  const files = await projectFiles(cloud)
+  const titles = await Promise.all(
+    files.map(async ({ id, displayName }) => [
+      displayName,
+      titleOf((await cloudCopy(cloud, id)).composition),
+    ]),
+  )
+  expect(Object.fromEntries(titles)).toEqual({ 'Trip-copy-1.tmvx': 'main', 'Trip.tmvx': 'two' })
 })

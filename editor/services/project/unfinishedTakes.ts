@@ -2,6 +2,7 @@ import type { KeptTake, TakeKind } from '../../../bridge/recording'
 import type { MediaItem } from '../../model/types'
 import { currentEditorShell } from '../editorShell'
 import { journalRealId } from './journal/uploadJournal'
+import { placeKey } from './keptKeys'
 import { withLock, withLockOrSkip } from './pageLocks'
 import { StoredList } from './storedList'
 
@@ -9,7 +10,7 @@ import { StoredList } from './storedList'
 interface UnfinishedTake {
   takeId: string
   orgId: string
-  /** The vault's key of the project that it was made in. */
+  /** The vault's key of the project that it was made in; without one, the workspace's, whose next project gets it. */
   project?: string
   mimeType: string
   kind: TakeKind
@@ -108,13 +109,13 @@ export async function recoverTakes(
   return withLock(`tovu-recovery:${project}`, async () => {
     const recovered: RecoveredTake[] = []
     const isOfProject = (take: UnfinishedTake) =>
-      take.project ? take.project === project : take.orgId === orgId
+      take.project ? [project, placeKey(orgId)].includes(take.project) : take.orgId === orgId
     for (const { takeId, voiceClipId } of stored.read().filter(isOfProject)) {
       // A voice ends with the panel that it was recorded in: it is there in a moment.
       const whenFree = voiceClipId ? withLock : withLockOrSkip
       await whenFree(lockOf(takeId), async () => {
         const take = stored.read().find(known => known.takeId === takeId)
-        if (!take) return
+        if (!take || !isOfProject(take)) return // another window may have been first
         if (take.media) {
           const orgFileId = journalRealId(takeId) ?? take.media.orgFileId
           return recovered.push({ media: { ...take.media, orgFileId }, voiceClipId })

@@ -1,6 +1,7 @@
 import { FilesApi } from '../../filesApi'
 import { scrubErrorMessage } from '../../scrubErrorMessage'
 import { VideoEditorApi } from '../../videoEditorApi'
+import { withOwnMainLayer } from '../draftIdentity'
 import { listingOf, type LibraryEntry } from './libraryEntry'
 
 const deepestCopy = 12
@@ -21,7 +22,7 @@ export async function copyProject(
     scopeId: null,
     folderId,
     visibility,
-    composition,
+    composition: withOwnMainLayer(composition),
     exportSettings: exportSettings ?? {},
     mediaRefs: media
       .filter(item => !item.missing)
