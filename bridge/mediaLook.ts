@@ -23,8 +23,14 @@ export interface PictureLook {
 export interface MediaLookCalls {
   /** For a `tovu-local://` url; null when FFmpeg can't read the file either. At most 12 frames. */
   'tovu:look-into-media': (url: string, frames: number) => MediaLook | null
+  /**
+   * How loud a stretch of a `tovu-local://` url is, which may last half an hour: the highest sample of each hundredth of
+   * a second, 32,768 at most. The list ends with the sound; null when FFmpeg can't hear the file.
+   */
+  'tovu:listen-to-media': (url: string, fromMs: number, lengthMs: number) => number[] | null
 }
 
 export interface MediaLookMethods {
   lookIntoMedia: Ask<MediaLookCalls['tovu:look-into-media']>
+  listenToMedia: Ask<MediaLookCalls['tovu:listen-to-media']>
 }

@@ -103,6 +103,7 @@ export function createTovuShell(
     localOwner: asking('tovu:local-owner'),
     signInLocalOwner: asking('tovu:sign-in-local-owner'),
     lookIntoMedia: asking('tovu:look-into-media'),
+    listenToMedia: asking('tovu:listen-to-media'),
 
     onOpenProjectFile: fn => {
       const stop = hear('tovu:open-project-file', fn)

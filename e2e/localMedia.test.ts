@@ -86,3 +86,39 @@ test('what is chosen in place of missing footage is measured, to be added at its
   await page.getByTestId('elp-media').click()
   await page.getByText('00:00.0 → 00:02.0').waitFor()
 })
+
+/** The colour of the film on the stage, on the timeline and in the library. */
+const coloursOf = (page: Page) =>
+  page.evaluate(async () => {
+    const colourOf = (picture: CanvasImageSource | null) => {
+      const context = new OffscreenCanvas(1, 1).getContext('2d')
+      if (picture) context?.drawImage(picture, 0, 0, 1, 1)
+      const [red = 0, , blue = 0] = context?.getImageData(0, 0, 1, 1).data ?? []
+      return red === blue ? 'none' : red > blue ? 'red' : 'blue'
+    }
+    const tile = document.querySelector<HTMLElement>('.ect-frame')
+    const onTile = new Image()
+    onTile.src = /url\("(.*)"\)/.exec(tile?.style.backgroundImage ?? '')?.[1] ?? ''
+    await onTile.decode().catch(() => {})
+    return [
+      document.querySelector<HTMLVideoElement>('.epv-stage video'),
+      onTile,
+      document.querySelector<HTMLImageElement>('.elp-thumb img'),
+    ].map(colourOf)
+  })
+
+test('a film that was saved anew meanwhile is seen as it is when its project is opened again', async () => {
+  const first = await startApp()
+  const file = join(first.dataDir, 'mine.mp4')
+  await copyFile(testMedia('red-2s.mp4'), file)
+  const { page } = await first.restart({ env: { TOVU_PICK_FILES: file } })
+  await newProject(page)
+  await page.getByRole('button', { name: 'Choose files' }).click()
+  await page.getByTestId('elp-media').click()
+  await expect.poll(() => coloursOf(page)).toEqual(['red', 'red', 'red'])
+  await page.getByTestId('ave-close').click()
+
+  await copyFile(testMedia('blue-2s.mp4'), file)
+  await page.getByRole('option').dblclick()
+  await expect.poll(() => coloursOf(page)).toEqual(['blue', 'blue', 'blue'])
+})

@@ -185,6 +185,7 @@ function fileCallbacks(shell: TovuShell) {
     localOwner: shell.localOwner,
     signInLocalOwner: shell.signInLocalOwner,
     lookIntoMedia: shell.lookIntoMedia,
+    listenToMedia: shell.listenToMedia,
     diskSpace: shell.diskSpace,
     systemResources: shell.systemResources,
     stashMedia: shell.stashMedia,

@@ -18,7 +18,7 @@ const look = { filter: "scale='min(1600,iw)':-2", quality: 4 }
 export class ImagePreviews {
   readonly #folder: string
   readonly #findFfmpeg: () => string | null
-  /** What each photo is served as for this run. */
+  /** What each photo is served as for this run. One that was saved anew has another key. */
   readonly #answers = new Map<string, Promise<ServableFile>>()
   #pruned: Promise<void> | undefined
 
@@ -29,23 +29,23 @@ export class ImagePreviews {
 
   servableFor(path: string): ServableFile | Promise<ServableFile> {
     const original = { path, mimeType: mimeTypeByName(path) }
-    if (!/^image\/hei[cf]$/.test(original.mimeType)) return original
-    const known = this.#answers.get(path)
+    return /^image\/hei[cf]$/.test(original.mimeType) ? this.#previewOr(original) : original
+  }
+
+  async #previewOr(original: ServableFile): Promise<ServableFile> {
+    const key = await keyOf(original.path).catch(() => null)
+    if (!key) return original
+    const known = this.#answers.get(key)
     if (known) return known
-    const answer = this.#previewOf(path).then(
+    const answer = this.#makePreview(original.path, key).then(
       preview => (preview ? { path: preview, mimeType: 'image/jpeg' } : original),
       () => original,
     )
-    this.#answers.set(path, answer)
+    this.#answers.set(key, answer)
     return answer
   }
 
-  async #previewOf(source: string): Promise<string | null> {
-    const { size, mtimeMs } = await stat(source)
-    const key = createHash('sha1')
-      .update(`${source}:${size}:${Math.round(mtimeMs)}`)
-      .digest('hex')
-      .slice(0, 20)
+  async #makePreview(source: string, key: string): Promise<string | null> {
     const preview = join(this.#folder, `${key}.jpg`)
     if (existsSync(preview)) return preview
     await (this.#pruned ??= this.#prune())
@@ -75,4 +75,12 @@ export class ImagePreviews {
     dated.sort((a, b) => b.changedAt - a.changedAt)
     await Promise.all(dated.slice(mostPreviews).map(({ path }) => rm(path, { force: true })))
   }
+}
+
+async function keyOf(photo: string): Promise<string> {
+  const { size, mtimeMs } = await stat(photo)
+  return createHash('sha1')
+    .update(`${photo}:${size}:${Math.round(mtimeMs)}`)
+    .digest('hex')
+    .slice(0, 20)
 }

@@ -31,3 +31,23 @@ test('a film is described by its length and pictures, and what is none by nothin
   expect(half?.durationMs).toBeLessThan(1500) // its index speaks of 2000
   expect(others).toEqual([null, null])
 })
+
+test('the loudness of a stretch keeps to the time of the film', async () => {
+  const folder = await temporaryFolder()
+  const sound = { generated: "aevalsrc='0.5*gt(t,1)*sin(2000*t)':duration=3" }
+  const picture = { generated: 'color=size=64x48:duration=4' }
+  const late = { file: join(folder, 'sound.wav'), options: ['-itsoffset', '0.5'] }
+  await runFfmpeg('ffmpeg', { inputs: [sound], output: [late.file] })
+  await runFfmpeg('ffmpeg', { inputs: [picture, late], output: [join(folder, 'screen.mkv')] })
+  await runFfmpeg('ffmpeg', { inputs: [picture], output: [join(folder, 'mute.mkv')] })
+  const media = { pathForUrl: (url: string) => join(folder, url) } as LocalMedia
+  const listen = mediaLookAnswers(media, () => 'ffmpeg')['tovu:listen-to-media']
+
+  const heard = (await listen({} as AppWindow, 'screen.mkv', 1000, 2000)) ?? []
+  expect(heard).toHaveLength(200)
+  expect(Math.max(...heard.slice(0, 48))).toBeLessThan(500)
+  expect(Math.min(...heard.slice(52))).toBeGreaterThan(14_000)
+  const ending = await listen({} as AppWindow, 'screen.mkv', 3000, 2000)
+  expect(ending?.length).toBeCloseTo(50, -1)
+  expect(await listen({} as AppWindow, 'mute.mkv', 0, 2000)).toBeNull()
+})

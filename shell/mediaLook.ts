@@ -5,27 +5,34 @@ import type { PictureFacts } from '../media/mediaFacts'
 import { runFfmpeg } from '../media/startFfmpeg'
 import type { Answers } from './calls'
 import type { LocalMedia } from './localMedia'
+import { loudnessOf } from './loudness'
 import { probeFacts } from './render/probe'
 
 const mostFrames = 12
 const patienceMs = 20_000
 const picture = ['-frames:v', '1', '-vf', 'scale=200:-2', '-f', 'mjpeg', '-q:v', '6', 'pipe:1']
 
-/** Answers for files that the page itself can't open, one at a time: it asks for whole libraries. */
 export function mediaLookAnswers(
   media: LocalMedia,
   findFfmpeg: () => string | null,
 ): Answers<MediaLookCalls> {
+  const fileOf = (url: unknown) => (typeof url === 'string' ? media.pathForUrl(url) : null)
+  /** The page asks for looks into whole libraries; they come one at a time. */
   let last: Promise<unknown> = Promise.resolve()
   return {
     'tovu:look-into-media': (_from, url, frames) => {
-      const file = typeof url === 'string' ? media.pathForUrl(url) : null
+      const file = fileOf(url)
       const ffmpeg = findFfmpeg()
       if (!file || !ffmpeg) return null
       const count = Math.min(mostFrames, Math.max(0, Math.floor(Number(frames) || 0)))
       const look = last.then(() => lookInto(ffmpeg, file, count))
       last = look.catch(() => {})
       return look
+    },
+    'tovu:listen-to-media': (_from, url, fromMs, lengthMs) => {
+      const file = fileOf(url)
+      const ffmpeg = findFfmpeg()
+      return file && ffmpeg ? loudnessOf(ffmpeg, file, Number(fromMs), Number(lengthMs)) : null
     },
   }
 }

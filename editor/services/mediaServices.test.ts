@@ -46,7 +46,7 @@ describe('the media resolver', () => {
     for (const url of ['tovu-local://id', 'blob:x', 'data:,x']) expect(await streamToBlob(url)).toBe(url)
     expect(await streamToBlob('')).toBeNull()
     expect(fetched).not.toHaveBeenCalled()
-    expect(playableUrl('tovu-local://id')).toBe('http://media.localhost/id')
+    expect(playableUrl('tovu-local://id')).toMatch(/^http:\/\/media\.localhost\/id\?/)
   })
 
   test('fetches once, tries again after a failure, and asks for HEIC as JPEG', async () => {

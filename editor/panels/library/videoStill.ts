@@ -1,6 +1,7 @@
 import { canBePlayed } from '../../services/canBePlayed'
 import { playableUrl } from '../../services/mediaAddress'
 import { lookIntoMedia } from '../../services/mediaLook'
+import { mediaVersion } from '../../services/mediaVersion'
 
 /** Many a film starts out of black. */
 const AT_MS = 500
@@ -14,7 +15,14 @@ export interface VideoStill {
   isPlayable: boolean
 }
 
-const stills = new Map<string, Promise<VideoStill | null>>()
+interface KeptStill {
+  still: Promise<VideoStill | null>
+  /** When this has changed, a project was opened since, and the file may be another. */
+  address: string
+  version: Promise<string | null>
+}
+
+const stills = new Map<string, KeptStill>()
 let last: Promise<unknown> = Promise.resolve()
 
 /**
@@ -22,11 +30,17 @@ let last: Promise<unknown> = Promise.resolve()
  * would hold one of the few connections that all media shares. So stills are made one at a time, and kept.
  */
 export function videoStill(url: string, durationMs = 0): Promise<VideoStill | null> {
+  const address = playableUrl(url)
   const known = stills.get(url)
-  if (known) return known
-  const still = last.then(() => stillOf(url, Math.min(AT_MS, durationMs / 2))).catch(() => null)
-  last = still
-  stills.set(url, still)
+  if (known?.address === address) return known.still
+  const version = mediaVersion(url)
+  const still = (async () => {
+    if (known && (await known.version) === (await version)) return known.still
+    const made = last.then(() => stillOf(url, Math.min(AT_MS, durationMs / 2))).catch(() => null)
+    last = made
+    return made
+  })()
+  stills.set(url, { still, address, version })
   return still
 }
 

@@ -1,5 +1,6 @@
 import { nextTick, ref, shallowRef } from 'vue'
 import { inTime } from '../inTime'
+import { renewMediaAddresses } from '../mediaAddress'
 import { saveWaitMs } from './cloudSave'
 import type { SaveConflict } from './conflicts'
 import { claimLease, type EditLease, type LeaseClaim } from './editLease'
@@ -63,6 +64,7 @@ export class CurrentProject {
   show(project: OpenProject, { takenDraft, ...options }: ShowOptions = {}): void {
     this.take(project, options)
     if (!project.fileId.value) this.holdDraft(takenDraft ?? takeDraft(project.vaultKey))
+    renewMediaAddresses()
     this.showEditor()
   }
 

@@ -1,6 +1,8 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import { times } from '../../model/numbers'
 import { backgroundGate } from '../../services/backgroundWork'
+import { currentEditorShell } from '../../services/editorShell'
+import { lookIntoMedia } from '../../services/mediaLook'
 import { decodeAudio, fitsIntoMemory } from './decodeAudio'
 import { footageDetails } from './footageDetails'
 import { fetchMediaBytes } from './mediaFetch'
@@ -16,6 +18,8 @@ const PEAKS_PER_SECOND = 100
 /** Files beyond either are heard in short pieces instead of being decoded whole. */
 const MAX_WHOLE_BYTES = 64 * 1024 ** 2
 const MAX_WHOLE_S = 10 * 60
+/** So much the shell hears in a second or two. */
+const SHELL_PIECE_MS = 10 * 60_000
 
 const waveforms = footageDetails<number>((url, show) =>
   computeWaveformPeaks(url, peaks => show(relative(peaks))),
@@ -40,7 +44,7 @@ async function* computeWaveformPeaks(url: string, show: (peaks: Peaks) => void) 
   }
   const file = await openMediaFile(url)
   const pieces = file && (await openSoundPieces(file))
-  if (pieces) yield* hearPieces(pieces, show)
+  yield* pieces ? hearPieces(pieces, show) : hearByShell(url, show)
 }
 
 /** The loudest sample of each of so many equal windows. */
@@ -64,6 +68,22 @@ async function* hearPieces(pieces: SoundPieces, show: (peaks: Peaks) => void) {
     peaks.push(...(samples ? peaksOf(samples, count) : times(count, () => 0)))
     const unheard = (pieces.count - index - 1) * perPiece
     show([...peaks, ...times(unheard, () => 0)])
+    yield
+  }
+}
+
+/** For what this page can't enter in the middle, such as the recordings of screens. */
+async function* hearByShell(url: string, show: (peaks: Peaks) => void) {
+  const listen = currentEditorShell()?.listenToMedia
+  const durationMs = (listen && (await lookIntoMedia(url, 0))?.durationMs) ?? 0
+  const peaks = times(Math.ceil((durationMs / 1000) * PEAKS_PER_SECOND), () => 0)
+  for (let fromMs = 0; listen && fromMs < durationMs; fromMs += SHELL_PIECE_MS) {
+    await backgroundGate()
+    const heard = await listen(url, fromMs, SHELL_PIECE_MS)
+    if (!heard) throw new Error('The shell can’t hear the file.')
+    const first = (fromMs / 1000) * PEAKS_PER_SECOND
+    heard.slice(0, peaks.length - first).forEach((peak, i) => (peaks[first + i] = peak))
+    show(peaks)
     yield
   }
 }

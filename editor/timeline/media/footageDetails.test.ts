@@ -7,7 +7,7 @@ let files: Record<string, string> = {}
 beforeEach(() => {
   files = {}
   vi.stubGlobal('fetch', async (address: string) => {
-    const name = address.split('/').at(-1) ?? ''
+    const name = new URL(address).pathname.slice(1)
     const headers = { 'content-range': 'bytes 0-0/9', 'last-modified': files[name] ?? 'Monday' }
     return new Response('x', { status: 206, headers })
   })

@@ -1,6 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import { beginBackgroundWork } from '../../services/backgroundWork'
-import { openMediaFile } from './mediaFile'
+import { mediaVersion } from '../../services/mediaVersion'
 import { mediaJobs } from './mediaJobs'
 
 /** Finds something out about a file, step by step, and shows what is known so far. */
@@ -32,7 +32,7 @@ export function footageDetails<T>(find: Finding<T>) {
     if (known) return known.found
     const before = closed.get(url)
     closed.delete(url)
-    const footage = before ?? { found: shallowRef([]), version: versionOf(url) }
+    const footage = before ?? { found: shallowRef([]), version: mediaVersion(url) }
     open.set(url, footage)
     if (before) void lookAgain(url, before)
     else begin(url, footage)
@@ -41,7 +41,7 @@ export function footageDetails<T>(find: Finding<T>) {
 
   async function lookAgain(url: string, footage: Footage<T>): Promise<void> {
     const before = await footage.version
-    footage.version = versionOf(url)
+    footage.version = mediaVersion(url)
     if ((await footage.version) === before) return
     footage.found.value = []
     begin(url, footage)
@@ -78,8 +78,3 @@ export function footageDetails<T>(find: Finding<T>) {
 
 /** Other addresses end with the project. */
 const isOfThisDevice = (url: string) => url.startsWith('tovu-local:')
-
-async function versionOf(url: string): Promise<string | null> {
-  const file = isOfThisDevice(url) ? await openMediaFile(url).catch(() => null) : null
-  return file && `${file.size} ${file.lastModified}`
-}

@@ -5,8 +5,9 @@ const objectUrls = new Map<string, Promise<string | null>>()
 
 /** A source's media, fetched once for as long as the editor is open; null when it can't be had. */
 export function fetchMediaBlob(url: string): Promise<Blob | null> {
-  return remembered(blobs, url, async () => {
-    const answer = await fetch(playableUrl(url))
+  const address = playableUrl(url)
+  return remembered(blobs, address, async () => {
+    const answer = await fetch(address)
     return answer.ok ? answer.blob() : null
   })
 }

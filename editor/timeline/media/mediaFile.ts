@@ -4,8 +4,6 @@ import { fetchMediaBlob } from './mediaFetch'
 /** A media file that is read in pieces. */
 export interface MediaFile {
   size: number
-  /** When it was last written, if that can be told. */
-  lastModified?: string | null
   read(from: number, to: number): Promise<Uint8Array<ArrayBuffer>>
 }
 
@@ -25,7 +23,6 @@ export async function openMediaFile(url: string): Promise<MediaFile | null> {
   }
   return {
     size,
-    lastModified: first.headers.get('last-modified'),
     read: async (from, to) => bytesOf(await range(from, Math.min(to, size))),
   }
 }

@@ -42,7 +42,7 @@ export async function openMp4Audio(file: MediaFile): Promise<Mp4Audio | null> {
       return (isSound && find(view, media, 'minf', 'stbl')) || []
     })[0]
   const config = table && aacConfig(view, table)
-  const frames = table && frameTable(view, table)
+  const frames = config && frameTable(view, table) // of uncompressed sound, each sample would be one
   if (!config || !frames) return null
 
   return {

@@ -72,7 +72,7 @@ export async function startRealCloud() {
     serveStashOf(device: Device) {
       const beyond = globalThis.fetch
       vi.stubGlobal('fetch', async (...[input, init]: Parameters<typeof fetch>) => {
-        const grantId = /^http:\/\/media\.localhost\/(.+)$/.exec(String(input))?.[1]
+        const grantId = /^http:\/\/media\.localhost\/([^?]+)/.exec(String(input))?.[1]
         if (grantId === undefined) return beyond(input, init)
         const file = device.stash.get(grantId)
         return file ? new Response(file.bytes) : new Response(null, { status: 410 })
