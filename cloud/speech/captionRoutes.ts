@@ -57,9 +57,10 @@ export function captionRoutes(app: App, cloud: Cloud): void {
       onUnread: (piece: HeardPiece) => void unread.push(piece),
       signal,
     }
-    const listenTo = async (pieces: HeardPiece[]) => {
+    const listenTo = async (pieces: HeardPiece[], recordings: Stretch[]) => {
       const samples = await mixTimeline(pieces, range, mixing)
-      return { samples, activity: await listenForVoices(samples, cloud.listeningThread, signal) }
+      const activity = await listenForVoices(samples, recordings, cloud.listeningThread, signal)
+      return { samples, activity }
     }
     const { samples, activity, stretches } = await spokenSound(
       clips.flatMap(heardPieces),

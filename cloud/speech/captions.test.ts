@@ -93,6 +93,26 @@ test.skipIf(!canListen)('music changes neither the captions nor the pauses', asy
   expect(unheard).toContain('still being uploaded')
 })
 
+test.skipIf(!canListen)('a quiet talk is heard whole after loud music, also when it was cut', async () => {
+  const files: Record<string, string> = { talk: sentence(920) }
+  const cloud = await testCloud({ localFile: id => Promise.resolve(files[id] ?? null) })
+  files.music = songFile(cloud.folder)
+  const ada = await cloud.person('ada')
+  const speechIn = async (clips: object[]) =>
+    (await ada.send('POST', '~/video-editor/captions', { clips, purpose: 'tidy' })).body.data.words
+  const opening = { orgFileId: 'local:music', startMs: 0, durationMs: 8000 }
+  const talk = { orgFileId: 'local:talk', startMs: 8000, durationMs: 6000, inMs: 0, volume: 0.05 }
+  const alone = await speechIn([talk])
+  expect(alone[0].startMs).toBeLessThan(8400)
+  expect(await speechIn([opening, talk])).toEqual(alone)
+
+  const halves = [
+    { ...talk, durationMs: 1080 },
+    { ...talk, startMs: 9080, inMs: 1080, durationMs: 4920 },
+  ]
+  expect(await speechIn([opening, ...halves])).toEqual(alone)
+})
+
 test.skipIf(!canListen)('nobody listens on for a person who has left, and the cloud can close', async () => {
   const cloud = await testCloud({ localFile: () => Promise.resolve(sentence(870)) })
   const { org, accessToken } = await cloud.person('ada')

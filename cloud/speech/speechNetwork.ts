@@ -12,10 +12,9 @@ const memorySize = 128
 
 /**
  * Tells speech from other sounds, such as music, by the network of Silero's voice activity detector, which is so small
- * that it needs no engine. The answered function takes piece after piece of `judgedSamples` and says how likely
- * somebody speaks in each.
+ * that it needs no engine.
  */
-export function createSpeechNetwork(): (samples: Float32Array) => number {
+export function createSpeechNetwork() {
   const file = createRequire(import.meta.url).resolve('@ricky0123/vad-web/dist/silero_vad_v6.onnx')
   const weights = readWeights(file, 'then_branch')
   function table(name: string): Float32Array {
@@ -53,7 +52,8 @@ export function createSpeechNetwork(): (samples: Float32Array) => number {
     })
   }
 
-  return samples => {
+  /** Takes piece after piece of `judgedSamples` and says how likely somebody speaks in each. */
+  function judge(samples: Float32Array): number {
     sound.copyWithin(0, judgedSamples, judgedSamples + keptSamples)
     sound.fill(0, keptSamples).set(samples, keptSamples)
     if (sound.every(sample => sample === 0)) return 0 // nothing plays there
@@ -67,6 +67,13 @@ export function createSpeechNetwork(): (samples: Float32Array) => number {
     for (const step of steps) remember(step)
     return sigmoid(said.reduce((sum, value, at) => sum + positive(value) * (verdict[at] ?? 0), verdictBias))
   }
+
+  /** For another recording: used to a loud one, the network is deaf to quiet words. */
+  function forget(): void {
+    for (const heard of [sound, said, memory]) heard.fill(0)
+  }
+
+  return { judge, forget }
 }
 
 const sigmoid = (value: number) => 1 / (1 + Math.exp(-value))

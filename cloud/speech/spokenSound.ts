@@ -18,14 +18,15 @@ const keptAround = 25
 export async function spokenSound(
   pieces: readonly HeardPiece[],
   startMs: number,
-  listenTo: (pieces: HeardPiece[]) => Promise<HeardSound>,
+  listenTo: (pieces: HeardPiece[], recordings: Stretch[]) => Promise<HeardSound>,
 ): Promise<SpokenSound> {
   const spoken: SpokenSound = { samples: new Int16Array(), activity: new Float32Array(), stretches: [] }
   for (const voice of oneAtATime(pieces)) {
-    const sound = await listenTo(voice)
+    const recordings = recordingsIn(voice, startMs)
+    const sound = await listenTo(voice, recordings)
     silenceSongs(voice, startMs, sound)
     const { samples, activity } = sound
-    const stretches = speechStretches(samples, activity)
+    const stretches = recordings.flatMap(recording => speechIn(recording, sound))
     if (stretches.length === 0) continue
     if (spoken.samples.length === 0) {
       spoken.samples = new Int16Array(samples.length)
@@ -50,6 +51,27 @@ function oneAtATime(pieces: readonly HeardPiece[]): HeardPiece[][] {
     } else shares.push({ pieces: [piece], endMs })
   }
   return shares.map(share => share.pieces)
+}
+
+/** Where each recording is heard. Clips of one that follow each other are one: its voice and noise stay the same. */
+function recordingsIn(pieces: readonly HeardPiece[], startMs: number): Stretch[] {
+  const frameAt = (ms: number) => Math.max(0, Math.ceil((ms - startMs) / 10))
+  const recordings: Stretch[] = []
+  pieces.forEach((piece, index) => {
+    const to = frameAt(piece.startMs + piece.durationMs)
+    const last = recordings.at(-1)
+    if (last && piece.fileId === pieces[index - 1]?.fileId) last.to = to
+    else recordings.push({ from: frameAt(piece.startMs), to })
+  })
+  return recordings
+}
+
+function speechIn({ from, to }: Stretch, { samples, activity }: HeardSound): Stretch[] {
+  const recorded = samples.subarray(from * frameSamples, to * frameSamples)
+  return speechStretches(recorded, activity.subarray(from, to)).map(speech => ({
+    from: from + speech.from,
+    to: from + speech.to,
+  }))
 }
 
 function addSpeech(to: Int16Array, samples: Int16Array, stretches: readonly Stretch[]): void {

@@ -1,4 +1,5 @@
 import { createSpeechNetwork, judgedSamples } from './speechNetwork'
+import type { Stretch } from './speechStretches'
 
 /** Samples in a hundredth of a second. */
 export const frameSamples = 160
@@ -9,14 +10,22 @@ export interface HeardSound {
   activity: Float32Array
 }
 
-/** The `activity` of a sound. */
-export function voiceActivity(samples: Int16Array): Float32Array<ArrayBuffer> {
-  const listen = createSpeechNetwork()
+/** The `activity` of a sound, each of whose recordings is heard as if it were the only one. */
+export function voiceActivity(
+  samples: Int16Array,
+  recordings: readonly Stretch[],
+): Float32Array<ArrayBuffer> {
+  const network = createSpeechNetwork()
   const activity = new Float32Array(Math.floor(samples.length / frameSamples))
-  for (let from = 0; from < samples.length; from += judgedSamples) {
-    const piece = Float32Array.from(samples.subarray(from, from + judgedSamples), sample => sample / 32_768)
-    const to = from + judgedSamples
-    activity.fill(listen(piece), Math.round(from / frameSamples), Math.round(to / frameSamples))
+  for (const { from, to } of recordings) {
+    network.forget()
+    const recording = samples.subarray(from * frameSamples, to * frameSamples)
+    for (let at = 0; at < recording.length; at += judgedSamples) {
+      const piece = Float32Array.from(recording.subarray(at, at + judgedSamples), sample => sample / 32_768)
+      const end = at + judgedSamples
+      const likelihood = network.judge(piece)
+      activity.fill(likelihood, from + Math.round(at / frameSamples), from + Math.round(end / frameSamples))
+    }
   }
   return activity
 }

@@ -56,6 +56,30 @@ test('a file in place of another one has a length of its own', () => {
   expect(clipOf(comp, 'M1').srcDurationMs).toBe(NO_LENGTH_LIMIT)
 })
 
+test('undoing another edit leaves in a block what was written into it', () => {
+  const comp = compWith([{ id: 'V1', startMs: 20_000, durationMs: 1000 }])
+  const voiceId = comp.addVoiceBlock('A', 0)?.id ?? ''
+  const pictureId = comp.addAiBlock('V', 'image')?.id ?? ''
+  comp.selectClip(voiceId)
+  comp.copySelection()
+  comp.updateClip('V1', { label: 'Other' })
+  comp.removeClip(voiceId)
+  comp.setVoiceState(voiceId, { recordingOrgFileId: 'take' }) // saved when its block was gone
+  comp.undo()
+  comp.setVoiceState(voiceId, { prompt: 'A hike' })
+  comp.setAiState(pictureId, { prompt: 'A hill' })
+  const written = () => [clipOf(comp, voiceId).voice, clipOf(comp, pictureId).ai]
+  const all = [{ prompt: 'A hike', recordingOrgFileId: 'take' }, { prompt: 'A hill' }]
+  expect(written()).toMatchObject(all)
+  comp.undo()
+  expect(clipOf(comp, 'V1').label).not.toBe('Other')
+  expect(written()).toMatchObject(all)
+  comp.redo()
+  expect(written()).toMatchObject(all)
+  const [copy = ''] = comp.pasteClips(30_000)
+  expect(clipOf(comp, copy).voice).not.toHaveProperty('prompt') // as it was copied
+})
+
 describe('AI blocks', () => {
   test('become footage for good', () => {
     const comp = compWith([])

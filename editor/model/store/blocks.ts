@@ -37,20 +37,33 @@ export function assetToken(wanted: string, taken: ReadonlySet<string>): string {
 }
 
 export function blockEdits(state: StoreState) {
-  const { history } = state
+  const { composition, history } = state
 
   /**
-   * How a generation stands is no edit. Undo must not bring back a block that is "generating" when nobody is
-   * working on it any more.
+   * Fills in a block, which is no edit: undoing another one must neither empty it, nor bring back that it is
+   * "generating" when nobody is working on it any more. A copy in the clipboard stays as it was copied.
    */
-  function carryStatus(clipId: string, key: 'ai' | 'voice' | 'animate', patch: { status?: string }): void {
-    if (patch.status === undefined) return
-    const { status, error } = patch as Partial<AiBlockState & VoiceBlock & AnimateBlock>
+  function fillIn(
+    clipId: string,
+    key: 'ai' | 'voice',
+    patch: Partial<AiBlockState> | Partial<VoiceBlock>,
+  ): void {
+    const concerns = (clip: EditorClip) => clip.id === clipId && clip[key] !== undefined
+    const change = (clip: EditorClip) => assignFields<object>(clip[key] ?? {}, patch)
+    history.revise(concerns, change)
+    composition.clips.filter(concerns).forEach(change)
+  }
+
+  /** How the work on an animation stands is no edit either. What is written in it is one. */
+  function carryStatus(clipId: string, patch: Partial<AnimateBlock>): void {
+    const { status, error } = patch
+    if (status === undefined) return
     history.revise(
-      clip => clip.id === clipId && clip[key] !== undefined,
-      clip => {
-        Object.assign(clip[key] ?? {}, { status, ...('error' in patch && { error }) })
-        if (clip.animate?.status === 'ready' && !clip.animate.html) clip.animate.status = 'empty'
+      clip => clip.id === clipId && clip.animate !== undefined,
+      ({ animate }) => {
+        if (!animate) return
+        Object.assign(animate, { status, ...('error' in patch && { error }) })
+        if (status === 'ready' && !animate.html) animate.status = 'empty'
       },
     )
   }
@@ -61,12 +74,7 @@ export function blockEdits(state: StoreState) {
   }
 
   return {
-    setAiState(clipId: string, patch: Partial<AiBlockState>): void {
-      const ai = state.clip(clipId)?.ai
-      if (!ai) return
-      carryStatus(clipId, 'ai', patch)
-      assignFields(ai, patch)
-    },
+    setAiState: (clipId: string, patch: Partial<AiBlockState>) => fillIn(clipId, 'ai', patch),
 
     resolveAiBlock(clipId: string, media: ResultFile): void {
       const { orgFileId, srcUrl, mimeType, durationMs } = media
@@ -92,7 +100,7 @@ export function blockEdits(state: StoreState) {
     updateAnimate(clipId: string, patch: Partial<AnimateBlock>): void {
       const found = animateOf(clipId)
       if (!found) return
-      carryStatus(clipId, 'animate', patch)
+      carryStatus(clipId, patch)
       assignFields(found.animate, patch)
     },
 
@@ -150,7 +158,7 @@ export function blockEdits(state: StoreState) {
       const { clip, animate } = found
       const done = { status: 'ready', error: null } as const
       // Before the step, so that undo brings back the document and not a render that goes on for ever.
-      carryStatus(clipId, 'animate', done)
+      carryStatus(clipId, done)
       Object.assign(animate, done)
       history.record()
       const { orgFileId, srcUrl, mimeType = 'video/webm', alpha } = file
@@ -177,20 +185,12 @@ export function blockEdits(state: StoreState) {
       settleLayers(state)
     },
 
-    setVoiceState(clipId: string, patch: Partial<VoiceBlock>): void {
-      const voice = state.clip(clipId)?.voice
-      if (!voice) return
-      carryStatus(clipId, 'voice', patch)
-      assignFields(voice, patch)
-    },
+    setVoiceState: (clipId: string, patch: Partial<VoiceBlock>) => fillIn(clipId, 'voice', patch),
 
     resolveVoiceBlock(clipId: string, file: ResultFile): void {
       const clip = state.clip(clipId)
       if (!clip) return
-      if (clip.voice) {
-        carryStatus(clipId, 'voice', { status: 'done' })
-        clip.voice.status = 'done'
-      }
+      fillIn(clipId, 'voice', { status: 'done' })
       history.record()
       const { orgFileId, srcUrl, mimeType = 'audio/mpeg' } = file
       const durationMs = knownLength(file.durationMs)
