@@ -12,7 +12,7 @@ const remembered = { 'tovu-mallo-session': JSON.stringify({ refreshToken: 'old',
 
 /** The sign-in screens of a page whose server gives these answers, by "METHOD /path". */
 async function authPage(
-  answers: Record<string, TestAnswer | undefined>,
+  answers: Record<string, TestAnswer | Promise<TestAnswer> | undefined>,
   { stored = {}, config = {} }: { stored?: Record<string, string>; config?: AuthConfig } = {},
 ) {
   const server = await startApiServer(({ method, path }) => answers[`${method} ${path}`] ?? { status: 500 })
@@ -33,6 +33,7 @@ async function authPage(
     forgetLocalMedia,
     giveBackLocalMedia,
     sent,
+    server,
     answers,
   }
 }
@@ -140,6 +141,25 @@ test.each(['POST /auth/refresh', 'GET /organizations'])(
   },
 )
 
+test('a server that is back opens nothing over a form that somebody has gone on to', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  const { auth, answers, server } = await authPage(
+    { 'POST /auth/refresh': { body: tokens }, 'GET /organizations': { status: 503 } },
+    { stored: remembered },
+  )
+  await auth.restore()
+  let answer = () => {}
+  answers['GET /organizations'] = new Promise(resolve => (answer = () => resolve({ body: [home] })))
+  const asked = () => server.requests.filter(({ path }) => path === '/organizations').length
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(asked()).toBe(2))
+  vi.useRealTimers()
+  auth.goTo('signUp')
+  answer()
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(auth.step.value).toBe('signUp')
+})
+
 test('a session that ends over an open editor resumes in the same workspace', async () => {
   const { auth, account, ApiHandler, answers, ...shell } = await authPage(signedIn())
   await auth.restore()
@@ -200,6 +220,33 @@ test('who signs out in one window has left the others too', async () => {
   await ApiHandler.get('/x')
   await vi.waitFor(() => expect(auth.notice.value).toBe('You have been signed out.'))
   expect([auth.step.value, auth.reauth.value]).toEqual(['signIn', null])
+})
+
+test('who creates an account stays at it, whatever the last person still had on its way', async () => {
+  const { auth, answers, ApiHandler } = await authPage(signedIn([home]))
+  await auth.signIn('ada@example.org', 'pw')
+  await auth.signOut()
+  auth.goTo('signUp')
+  answers['GET /x'] = { status: 401 }
+  await ApiHandler.get('/x')
+  expect([auth.step.value, auth.error.value]).toEqual(['signUp', ''])
+})
+
+test('a request of the last person is neither repeated by the next one nor ends their session', async () => {
+  const { auth, answers, ApiHandler, server } = await authPage(signedIn([home]))
+  await auth.signIn('ada@example.org', 'pw')
+  let refuse = () => {}
+  answers['POST /x'] = new Promise(resolve => (refuse = () => resolve({ status: 401 })))
+  const late = ApiHandler.post('/x')
+  await auth.signOut()
+  answers['POST /auth/login'] = {
+    body: { ...tokens, user: { email: 'leo@example.org' }, organizations: [home] },
+  }
+  await auth.signIn('leo@example.org', 'pw')
+  refuse()
+  expect(await late).toMatchObject({ status: 401 })
+  expect(server.requests.filter(({ path }) => path === '/x')).toHaveLength(1)
+  expect(auth.step.value).toBe('ready')
 })
 
 test('a failed action shows the server’s sentence, else its own, and stays on its step', async () => {

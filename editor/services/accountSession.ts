@@ -238,7 +238,9 @@ async function resumeWhenAnswered(): Promise<void> {
 
 async function resume(token: string): Promise<void> {
   user.value = currentSessionUser()
+  const shown = step.value
   const answer = await authRequest<Organization[]>('/organizations', undefined, token)
+  if (step.value !== shown) return // the person went on to another form
   if (!answer.data) {
     step.value = 'signIn'
     error.value = answer.error ?? ''
@@ -558,9 +560,12 @@ async function endSession(forGood: boolean): Promise<void> {
   config.onSession?.(null)
 }
 
+/** Of somebody who isn't signed in. What the last person still had on its way ends nothing there. */
+const outerSteps: readonly AuthStep[] = ['signIn', 'signUp', 'verifyEmail', 'forgot', 'reset', 'twoFactor']
+
 /** Ends a session that the server no longer accepts. An open editor stays, with the sign-in laid over it. */
 export function expireSession(wasSignedOut = false): void {
-  if (leaving || reauth.value || step.value === 'signIn') return
+  if (leaving || reauth.value || outerSteps.includes(step.value)) return
   if (hasSignedOut(user.value)) return void leave() // in another window: nothing of theirs stays on screen here
   const wasReady = step.value === 'ready'
   const orgId = activeOrgId.value ?? currentSessionOrgId()

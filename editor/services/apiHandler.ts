@@ -11,7 +11,7 @@ import { currentEditorShell } from './editorShell'
 import { messageOf } from './messageOf'
 import { postForm } from './postForm'
 import { apiUrl, appHeaders, authHeadersFor, isApiUrl } from './requestHeaders'
-import { refreshSingleFlight } from './sessionTokens'
+import { currentSessionUser, refreshSingleFlight } from './sessionTokens'
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 type Body = object | undefined
@@ -67,6 +67,7 @@ async function requestJson<T>(
 ): Promise<ApiResponse<T>> {
   const url = addressOf(path)
   const isOurs = isApiUrl(url)
+  const sender = currentSessionUser()?.email
   let answer: Response
   try {
     answer = await fetch(url, {
@@ -91,6 +92,9 @@ async function requestJson<T>(
         .json()
         .catch(() => ({})),
     )
+  // Whoever signed in since neither repeats it nor loses their session over it.
+  const person = currentSessionUser()?.email
+  if (sender && person && person !== sender) return parseApiResponse(answer)
   if (answer.status === 401 && !isRepeat && runsOwnSession() && (await refreshSingleFlight())) {
     return requestJson(method, path, body, init, true)
   }

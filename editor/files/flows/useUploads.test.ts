@@ -68,6 +68,20 @@ test('an upload goes on without its screen, and is told to whoever looks then', 
   third.leave()
 })
 
+test('a file that is gone from this device is not tried again', async () => {
+  const gone = new File(['film'], 'film.mp4')
+  gone.slice = () => Object.assign(new Blob(), { arrayBuffer: () => Promise.reject(new Error('gone')) })
+  const browser = openBrowser()
+  browser.start([gone], () => Promise.resolve({ success: false, error: 'Network error', retryable: true }))
+  browser.leave()
+  await vi.advanceTimersByTimeAsync(0)
+  const { failed: told, canRetry } = useFailedUploads()
+  expect([told.value, canRetry.value]).toMatchObject([
+    [{ errorMessage: 'It was moved, changed or deleted on this device.' }],
+    false,
+  ])
+})
+
 test('an upload that the end of the application cut off is told by the next one', async () => {
   const browser = openBrowser()
   const endless: UploadHandler = () => new Promise(() => undefined)

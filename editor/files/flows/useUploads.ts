@@ -58,6 +58,18 @@ function dismiss(id: string): void {
   forgetUnfinished(id)
 }
 
+const sourceGone = { error: 'It was moved, changed or deleted on this device.', retryable: false }
+
+/** Sending such a file fails like a cut line, but no other try can help. */
+async function isSourceGone(file: File): Promise<boolean> {
+  try {
+    await file.slice(0, 1).arrayBuffer()
+    return false
+  } catch {
+    return true
+  }
+}
+
 async function run(upload: OwnedUpload, starter?: Browser): Promise<void> {
   const { id, file, folder, handler } = upload
   Object.assign(upload, { status: 'uploading', progress: 0, errorMessage: undefined, isOver: false })
@@ -74,9 +86,10 @@ async function run(upload: OwnedUpload, starter?: Browser): Promise<void> {
     setTimeout(() => dismiss(id), DONE_SHOWN_MS)
     return
   }
+  const failure = (await isSourceGone(file)) ? sourceGone : result
   upload.status = 'error'
-  upload.errorMessage = result.error || 'Upload failed'
-  upload.retryable = result.retryable ?? false
+  upload.errorMessage = failure.error || 'Upload failed'
+  upload.retryable = failure.retryable ?? false
   noteUnfinished(upload, upload.errorMessage)
   if (!upload.retryable) setTimeout(() => (upload.isOver = true), REFUSAL_SHOWN_MS)
 }

@@ -4,7 +4,7 @@ import { atMostAtOnce } from '../../services/atMostAtOnce'
 import { FilesApi, type OrgScopeType } from '../../services/filesApi'
 import { signedInPerson } from '../../services/project/keptKeys'
 import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
-import { uploadErrorText, type UploadResult } from '../../services/project/uploads/uploadResult'
+import { signedOut, uploadErrorText, type UploadResult } from '../../services/project/uploads/uploadResult'
 import { scrubErrorMessage } from '../../services/scrubErrorMessage'
 import { pathText, type FileManagerFile } from '../fileRecords'
 import { fileRows, folderMeta, folderPaths, topFolderRows, type OrgListing } from './orgFileRows'
@@ -18,9 +18,6 @@ interface ListedPart {
   /** Further scopes that are listed together with the main one. */
   extraReadScopes?: readonly OrgScopeType[]
 }
-
-/** Nobody else sends the files that wait for their turn. */
-const signedOut: UploadResult = { success: false, error: 'You were signed out.', retryable: true }
 
 const nothing: OrgListing = { files: [], folders: [] }
 
@@ -164,6 +161,7 @@ export function useOrgFiles({ orgId, scope, scopeId, extraReadScopes = [] }: Lis
       if (!id) return { success: false, error: 'No organization selected', retryable: false }
       const person = signedInPerson()
       const target = { ...place.value, folderPath: folderPath || undefined }
+      // Nobody else sends the files that wait for their turn.
       const result = await inTurn(async () =>
         signedInPerson() === person ? uploadOrgFile(id, file, target, onProgress) : signedOut,
       )

@@ -79,6 +79,29 @@ test('a large upload broken off goes on with the parts that are missing', async 
   expect(isWhole).toBe(true)
 })
 
+test.each(['refused', 'another’s'])(
+  'a large upload whose session is %s by its end waits for its person, with all its parts',
+  async end => {
+    const { cloud, page } = await start()
+    const { clearSession, storeSession } = await import('../sessionTokens')
+    const tokens = { accessToken: 'access', refreshToken: 'refresh' }
+    const file = fileOf(13 * megabyte)
+    const first = await page.uploadOrgFile(cloud.orgId, file, place, percent => {
+      if (percent < 100) return
+      if (end === 'refused') cloud.network.refusesWith = 401
+      else storeSession({ ...tokens, user: { email: 'leo@example.org' } })
+    })
+    expect(first).toMatchObject({ success: false, retryable: true, error: 'You were signed out.' })
+    expect(await filesIn(cloud)).toEqual([])
+
+    cloud.network.refusesWith = null
+    clearSession()
+    cloud.network.sent = []
+    expect(await page.uploadOrgFile(cloud.orgId, file, place)).toMatchObject({ success: true })
+    expect(cloud.network.sent.filter(sent => sent.startsWith('PUT'))).toEqual([])
+  },
+)
+
 test('however many ask for it, a stashed file is uploaded once', async () => {
   const { cloud, page } = await start()
   const grantId = await stashed(page, cloud.orgId)

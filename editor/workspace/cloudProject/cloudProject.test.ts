@@ -19,7 +19,7 @@ async function open(sizes: Record<string, number | null>, flags: Record<string, 
   })
   filesApi.getUsage.mockImplementation(() => Promise.resolve({ data: { usedBytes: 0, ...storage } }))
   vi.stubGlobal('fetch', (url: string) => {
-    const size = sizes[url.split('/').at(-1) ?? '']
+    const size = sizes[new URL(url).pathname.slice(1)]
     const headers = { 'content-range': `bytes 0-0/${size ?? '*'}` }
     return Promise.resolve(new Response('x', { status: 206, headers }))
   })

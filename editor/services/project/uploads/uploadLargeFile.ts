@@ -1,13 +1,8 @@
 import { FilesApi, type UploadedPart, type UploadOptions, type UploadPart } from '../../filesApi'
+import { signedInPerson } from '../keptKeys'
 import { sendNoted } from './lostAnswers'
 import { sendParts } from './sendParts'
-import {
-  mayWorkLater,
-  refusedUpload,
-  uploadErrorText,
-  uploadResultOf,
-  type UploadResult,
-} from './uploadResult'
+import { refusedUpload, signedOut, uploadErrorText, uploadResultOf, type UploadResult } from './uploadResult'
 import {
   addSessionEtag,
   dropUploadSession,
@@ -30,6 +25,7 @@ export async function uploadLargeFile(
   target: UploadOptions,
   onProgress?: (percent: number) => void,
 ): Promise<UploadResult> {
+  const person = signedInPerson()
   try {
     const upload = (await resumedUpload(orgId, file)) ?? (await newUpload(orgId, file, target))
     if ('success' in upload) return upload
@@ -47,6 +43,7 @@ export async function uploadLargeFile(
         addSessionEtag(session.fingerprint, orgId, part)
       },
     })
+    if (signedInPerson() !== person) return signedOut // the file would become somebody else's
     const result = await complete(session, file, target, finished)
     if (result.success) onProgress?.(100)
     return result
@@ -106,7 +103,7 @@ async function complete(
     FilesApi.completeLargeUpload(orgId, { ...placeOf(file, target), key, uploadId, parts }),
   )
   const result = uploadResultOf(answer)
-  if (!result.success && mayWorkLater(answer.status)) return result
+  if (!result.success && result.retryable) return result
   if (!result.success) await FilesApi.abortLargeUpload(orgId, { key, uploadId })
   dropUploadSession(fingerprint, orgId)
   return result

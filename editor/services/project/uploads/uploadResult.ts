@@ -14,6 +14,14 @@ export type UploadResult =
       refusalCode?: string | null
     }
 
+/** The file itself was not refused: whoever sent it can do so again once they are back. */
+export const signedOut = {
+  success: false,
+  error: 'You were signed out.',
+  retryable: true,
+  status: 401,
+} satisfies UploadResult
+
 /** What became of a request whose success is a new file record. */
 export function uploadResultOf(answer: ApiResponse<{ file: OrgFile }>): UploadResult {
   const fileId = answer.data?.file?.id
@@ -21,6 +29,7 @@ export function uploadResultOf(answer: ApiResponse<{ file: OrgFile }>): UploadRe
 }
 
 export function refusedUpload(answer: ApiResponse): UploadResult & { success: false } {
+  if (answer.status === 401) return signedOut
   return {
     success: false,
     error: uploadErrorText(answer.error),
