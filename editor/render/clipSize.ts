@@ -27,6 +27,12 @@ export function clipSizeAt(clip: EditorClip, clipMs: number): ClipSize {
   return { w: scale * widthPct, h: scale * heightPct }
 }
 
+/** The largest that keyframes make footage: its layer is prepared at that size and only ever made smaller. */
+export function largestScale({ keyframes = [], transform = defaultTransform(false) }: EditorClip): number {
+  const scales = keyframes.map(({ scale }) => scale ?? transform.scale)
+  return Math.max(SMALLEST_SCALE, ...(scales.length > 0 ? scales : [transform.scale]))
+}
+
 /** The same as expressions of clip time in seconds. */
 export function clipSizeExprs(clip: EditorClip, time: string): { w: string; h: string } {
   const { text, shape, transform = defaultTransform(false), keyframes = [] } = clip

@@ -42,6 +42,12 @@ export function fxSpansOfMode(clip: Pick<EditorClip, 'fx'>, mode: FxMode): FxSpa
   return clip.fx?.filter(span => effectEntry(span.type)?.mode === mode) ?? []
 }
 
+/** The entrances and exits of a clip that its layer shows: it may have brought some that the main layer doesn't have. */
+export function rampSpans(clip: Pick<EditorClip, 'fx'>, layer: FxLayer): FxSpan[] {
+  const spans = fxSpansOfMode(clip, 'ramp')
+  return layer === 'main' ? spans.filter(({ type }) => effectEntry(type)?.layers.includes(layer)) : spans
+}
+
 export function fxDefaults(entry: Pick<FxCatalogEntry, 'params'>): Record<string, number | string> {
   return Object.fromEntries(entry.params.map(param => [param.key, param.default]))
 }

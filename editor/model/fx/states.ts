@@ -1,5 +1,5 @@
 import type { EditorClip, FxSpan } from '../types'
-import { effectEntry, isCanvasFx } from './catalog'
+import { effectEntry, isCanvasFx, rampSpans } from './catalog'
 import type { FxCatalogEntry, FxLayer, FxParams } from './entry'
 import {
   fxClockMs,
@@ -69,8 +69,7 @@ export function fxRampState(
   frameHeight: number,
 ): FxRampState {
   const state: FxRampState = { alpha: 1, dx: 0, dy: 0, scale: 1, flash: 0, typing: 1 }
-  for (const span of clip.fx ?? []) {
-    if (effectEntry(span.type)?.mode !== 'ramp') continue
+  for (const span of rampSpans(clip, layer)) {
     const level = rampLevel(span, t)
     const away = 1 - level
     switch (span.type) {

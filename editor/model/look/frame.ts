@@ -1,4 +1,4 @@
-import { lerp } from '../numbers'
+import { clamp, lerp } from '../numbers'
 import type { ClipFrame } from '../types'
 import { mixHexColor } from './color'
 import { lerpLayerEffects } from './layerEffects'
@@ -6,6 +6,11 @@ import { lerpLayerEffects } from './layerEffects'
 type FrameOrNone = ClipFrame | null | undefined
 
 export const DEFAULT_FRAME_RADIUS_PCT = 18
+
+/** How wide a border is drawn on a layer of some size: never so wide that it hides the picture. */
+export function shownBorder(border: number, { w, h }: { w: number; h: number }): number {
+  return clamp(border || 0, 0, 0.24 * Math.min(w, h))
+}
 
 /** A frame without a partner does not fade: it comes or goes at the end. */
 export function lerpFrame(from: FrameOrNone, to: FrameOrNone, t: number): ClipFrame | null {

@@ -1,6 +1,7 @@
 import { fxCanvasStates, fxRampState } from '../../model/fx/states'
 import { covers, isImageMime } from '../../model/media'
 import { opacityAt } from '../../model/motion/keyframes'
+import { shownBorder } from '../../model/look/frame'
 import { hasLayerEffects } from '../../model/look/layerEffects'
 import type { EditorClip } from '../../model/types'
 import { effectsSvgFilter } from '../../render/drawing/effectsFilter'
@@ -122,7 +123,8 @@ function addFrame(
 ): (shown: EditorClip) => ShotLook {
   const { comp, timeMs, stage, filterId } = context
   const frame = layer.isMain ? null : comp.frameAtPlayhead(clip, timeMs)
-  const borderPx = ((frame?.borderWidth ?? 0) * stage.width) / Math.max(1, comp.composition.width)
+  const border = ((frame?.borderWidth ?? 0) * stage.width) / Math.max(1, comp.composition.width)
+  const borderPx = shownBorder(border, box)
   layer.maskStyle = frameMask(frame, box, borderPx)
   if (hasLayerEffects(frame?.effects)) {
     const id = filterId('epvfx', clip.id)

@@ -20,8 +20,14 @@ function cubeText(rows: readonly (readonly number[])[]): string {
 
 const lookUp = (luts: LutList, cube: string) => `lut1d=file=${luts.placeholder(cube)}:interp=linear`
 
-const mixer = (values: readonly number[]) =>
-  `colorchannelmixer=${values.map(value => num(value, 6)).join(':')}`
+/** Mixes the colours by a matrix. FFmpeg takes no part over 2; what a stronger mix lacks then follows as a gain. */
+function mixer(matrix: readonly number[]): string {
+  const gain = Math.max(1, ...matrix.map(part => Math.abs(part) / 2))
+  const parts = matrix.map((part, i) => num(i < 12 ? part / gain : part, 6)) // the last row is transparency
+  const raised = `'val*${num(gain, 6)}+0.5'`
+  const mix = `colorchannelmixer=${parts.join(':')}`
+  return gain > 1 ? `${mix},lutrgb=r=${raised}:g=${raised}:b=${raised}` : mix
+}
 
 const isIdentity = (matrix: readonly number[]) => matrix.every((value, i) => value === (i % 5 === 0 ? 1 : 0))
 

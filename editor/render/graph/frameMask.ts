@@ -1,7 +1,8 @@
 import { hexBytes } from '../../model/look/color'
-import { DEFAULT_FRAME_RADIUS_PCT } from '../../model/look/frame'
+import { DEFAULT_FRAME_RADIUS_PCT, shownBorder } from '../../model/look/frame'
 import { clamp, num, roundTo } from '../../model/numbers'
-import type { ClipFrame } from '../../model/types'
+import type { ClipFrame, EditorClip } from '../../model/types'
+import { clipSizeAt, largestScale } from '../clipSize'
 import { FROM_RGBA } from './colourSpace'
 import { frameAt } from '../../model/store/valuesAt'
 import { inARow, openMask, plain, repeated, type ChunkContext, type Layer } from './chunkContext'
@@ -21,31 +22,54 @@ function coverageExpr({ shape, radiusPct }: ClipFrame, w: number, h: number, ins
   return soft(`${outside}-${num(radius, 2)}`)
 }
 
-/** Width of a frame's border in pixels, never so wide that it hides the picture. */
-export function borderOf({ borderWidth }: ClipFrame, { w, h }: { w: number; h: number }): number {
-  return roundTo(clamp(borderWidth || 0, 0, 0.24 * Math.min(w, h)), 2)
+/** Width of a frame's border in pixels. */
+export function borderOf({ borderWidth }: ClipFrame, box: { w: number; h: number }): number {
+  return roundTo(shownBorder(borderWidth, box), 2)
+}
+
+/** Where the picture lies within a frame. */
+export function innerBox(frame: ClipFrame | null | undefined, box: { w: number; h: number }) {
+  const side = Math.min(box.w, box.h)
+  const { w, h } = frame?.shape === 'circle' ? { w: side, h: side } : box
+  const border = frame ? 2 * Math.floor(borderOf(frame, box)) : 0
+  return { w: w - border, h: h - border }
+}
+
+/** Whether a clip's frame stays the same on its layer. */
+export function hasStillFrame(clip: EditorClip): boolean {
+  const { frame, keyframes = [] } = clip
+  const isGrowing = keyframes.some(({ atMs }) => clipSizeAt(clip, atMs).w < largestScale(clip))
+  return !keyframes.some(keyframe => keyframe.frame !== undefined) && !(frame?.borderWidth && isGrowing)
+}
+
+/** A clip's frame at some time. A border keeps its width while its layer, drawn at its largest, is made smaller. */
+function drawnFrameAt(clip: EditorClip, clipMs: number): ClipFrame | null {
+  const frame = frameAt(clip, clipMs)
+  const growth = clipSizeAt(clip, clipMs).w / largestScale(clip)
+  return frame && { ...frame, borderWidth: frame.borderWidth / growth }
 }
 
 /** The frames that a clip gets over time. */
 const framesOf = (context: ChunkContext, layer: Layer) =>
-  looksOf(context, layer, clipMs => JSON.stringify(frameAt(layer.clip, clipMs)))
+  looksOf(context, layer, clipMs => {
+    const frame = drawnFrameAt(layer.clip, clipMs)
+    return JSON.stringify(frame && { ...frame, borderWidth: Math.round(borderOf(frame, layer)) })
+  })
 
 /** Draws a clip's border into its picture. Each outline is worked out once. */
 export function framed(context: ChunkContext, layer: Layer): Layer {
-  const looks = framesOf(context, layer)
-  return eachLook(context, layer, looks, (part, clipMs) => {
-    const frame = frameAt(layer.clip, clipMs)
-    const stream =
-      looks.length > 1 ? context.graph.chain(part.stream, insetFilters(frame, part)) : part.stream
+  const isStill = hasStillFrame(layer.clip)
+  return eachLook(context, layer, framesOf(context, layer), (part, clipMs) => {
+    const frame = drawnFrameAt(layer.clip, clipMs)
+    const stream = isStill ? part.stream : context.graph.chain(part.stream, insetFilters(frame, part))
     return bordered(context, { ...part, stream }, frame)
   })
 }
 
 /** Makes room for a border that changes; the picture comes with the room for one that stays. */
 function insetFilters(frame: ClipFrame | null, { w, h }: Layer): string[] {
-  const border = frame ? Math.floor(borderOf(frame, { w, h })) : 0
-  if (border === 0) return []
-  const inner = { w: w - 2 * border, h: h - 2 * border }
+  const inner = innerBox(frame, { w, h })
+  if (inner.w === w && inner.h === h) return []
   const fill = Math.max(inner.w / w, inner.h / h)
   const size = `${num(Math.ceil(w * fill))}:${num(Math.ceil(h * fill))}`
   return [

@@ -1,4 +1,4 @@
-import { fxSpansOfMode } from '../../model/fx/catalog'
+import { rampSpans } from '../../model/fx/catalog'
 import type { FxLayer } from '../../model/fx/entry'
 import { popScaleExpr, rampLevelExpr } from '../../model/fx/levels'
 import { slideOffset } from '../../model/fx/states'
@@ -35,7 +35,7 @@ export function fxRampExprs(
     if (Math.abs(pixels) > 0.01) moves[axis] += `+${away}*(${num(pixels, 1)})`
   }
 
-  for (const span of fxSpansOfMode(clip, 'ramp')) {
+  for (const span of rampSpans(clip, layer)) {
     const level = rampLevelExpr(span, time)
     const away = `(1-${level})`
     switch (span.type) {

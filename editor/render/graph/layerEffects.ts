@@ -11,15 +11,26 @@ import { greyLevels } from './levels'
 import { lookEffectFilter } from './lookEffects'
 import { spotlightStage, weatherStage } from './weather'
 
-/** Puts a clip's look effects on its picture, then those of its timed effects that last for a while. */
+/** Puts a clip's effects on its picture, in the order of the stage: looks lie over weather, and a glitch shoves all. */
 export function applyLayerEffects(context: ChunkContext, layer: Layer): Layer {
-  let result = layer
-  for (const effect of activeLookEffects(layer.clip)) result = lookEffectFilter(context, result, effect)
-  for (const span of fxSpansOfMode(layer.clip, 'presence')) {
-    // All of its time: a transition shows a clip before its start and after its end.
-    result = duringSpan(context, result, fxWindow(span), part => timedEffect(context, part, span))
-  }
-  return result
+  const spans = fxSpansOfMode(layer.clip, 'presence')
+  const timed = (isMeant: (type: string) => boolean) =>
+    spans
+      .filter(({ type }) => isMeant(type))
+      // All of its time: a transition shows a clip before its start and after its end.
+      .map(
+        span => (under: Layer) =>
+          duringSpan(context, under, fxWindow(span), part => timedEffect(context, part, span)),
+      )
+  const steps = [
+    ...timed(isAtmosFx),
+    ...activeLookEffects(layer.clip).map(
+      effect => (under: Layer) => lookEffectFilter(context, under, effect),
+    ),
+    ...timed(type => !isAtmosFx(type) && type !== 'glitch'),
+    ...timed(type => type === 'glitch'),
+  ]
+  return steps.reduce((result, step) => step(result), layer)
 }
 
 function timedEffect(context: ChunkContext, layer: Layer, span: FxSpan): Layer {

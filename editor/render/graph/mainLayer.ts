@@ -2,7 +2,7 @@ import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
 import { isAudioMime } from '../../model/media'
 import { num, secondsText } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
-import { fxSpansOfMode } from '../../model/fx/catalog'
+import { rampSpans } from '../../model/fx/catalog'
 import { clipTime, plain, type ChunkContext } from './chunkContext'
 import type { Filters } from './filterGraph'
 import { footage, hasAlpha, type FootagePiece } from './footage'
@@ -44,7 +44,7 @@ export function mainMatte(context: ChunkContext, piece: FootagePiece): string {
 }
 
 const isMoved = (clip: EditorClip) =>
-  isAnimatedZoom(clip) || fxSpansOfMode(clip, 'ramp').some(({ type }) => type === 'zoom' || type === 'pop')
+  isAnimatedZoom(clip) || rampSpans(clip, 'main').some(({ type }) => type === 'zoom')
 
 /** Everything that changes over time: a zoom, fades, opacity, entrances and exits. */
 function movesAndLevels(context: ChunkContext, piece: FootagePiece): Filters {

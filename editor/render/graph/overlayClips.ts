@@ -3,9 +3,10 @@ import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
 import { defaultTransform } from '../../model/motion/transform'
 import { even, num } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
+import { largestScale } from '../clipSize'
 import { clipTime, layerTime, openMask, type ChunkContext, type Layer } from './chunkContext'
 import { fillBox } from './footage'
-import { borderOf, framed, frameMask } from './frameMask'
+import { framed, frameMask, hasStillFrame, innerBox } from './frameMask'
 import { fxRampExprs, type FxRampExprs } from './fxRampExprs'
 import { layerFootage } from './layerFootage'
 import { greyLevels, product } from './levels'
@@ -15,12 +16,6 @@ import { shownFrames } from './shownFrames'
 const SMALLEST_SCALE = 0.02
 
 const transformOf = (clip: EditorClip) => clip.transform ?? defaultTransform(false)
-
-/** The largest that keyframes make the layer: it is prepared at that size and only ever made smaller. */
-function largestScale(clip: EditorClip): number {
-  const scales = (clip.keyframes ?? []).map(({ scale }) => scale ?? transformOf(clip).scale)
-  return Math.max(SMALLEST_SCALE, ...(scales.length > 0 ? scales : [transformOf(clip).scale]))
-}
 
 /** The box of an overlay in pixels, before it grows or shrinks. */
 function boxOf({ width, options }: ChunkContext, clip: EditorClip): { w: number; h: number } {
@@ -37,12 +32,9 @@ export function placeOverlayClip(context: ChunkContext, under: string, clip: Edi
   const box = boxOf(context, clip)
   // The border lies around the picture; one that changes lies on it.
   const isFramed = clip.frame || clip.keyframes?.some(({ frame }) => frame)
-  const stillFrame = clip.keyframes?.some(({ frame }) => frame !== undefined) ? undefined : clip.frame
-  const border = stillFrame ? 2 * Math.floor(borderOf(stillFrame, box)) : 0
-  const side = Math.min(box.w, box.h)
+  const stillFrame = hasStillFrame(clip) ? clip.frame : undefined
   // Whatever moves or uncovers pictures does so within the frame.
-  const framedBox = stillFrame?.shape === 'circle' ? { w: side, h: side } : box
-  const inner = { w: framedBox.w - border, h: framedBox.h - border }
+  const inner = innerBox(stillFrame, box)
   const fitOf = ({ id, mimeType }: EditorClip) =>
     fillBox(inner.w, inner.h, options.sourceDims?.[id], isImageMime(mimeType))
   const picture = layerFootage(context, clip, shown, inner, fitOf)

@@ -387,6 +387,23 @@ test('FFmpeg takes every effect, on the main picture and above it', async () => 
   expect(await renderedFrames(plan)).toHaveLength(6 * looks.length)
 })
 
+test('a glitch parts the colours that looks leave, whichever was added first', async () => {
+  const halves = 'color=black:s=160x180:r=30:d=1,pad=320:180:0:0:white'
+  const srcUrl = madeFootage('halves.mp4', ['-f', 'lavfi', '-i', halves, '-c:v', 'libx264', '-qp', '0'])
+  const grey = { strength: 1, shadow: '#000000', highlight: '#ffffff' }
+  const fx = [
+    { ...span('glitch'), params: { strength: 1 } },
+    { ...span('duotone'), params: grey },
+  ]
+  const film = sampleComposition([{ id: 'M1', startMs: 0, durationMs: 400, srcUrl, fx }])
+  const frame = (await renderedFrames(planOf(film, { excludeAudio: true })))[6]
+  const apart = numbers(0, 320).map(x => {
+    const [r = 0, , b = 0] = frame?.rgbAt(x / 320, 0.5) ?? []
+    return Math.abs(r - b)
+  })
+  expect(Math.max(...apart)).toBeGreaterThan(100)
+})
+
 test('FFmpeg takes every transition, and none changes the length', async () => {
   const clips = CLIP_TRANSITIONS.map(({ key }) => ({
     transitionAfter: { type: key, durationMs: 200 },

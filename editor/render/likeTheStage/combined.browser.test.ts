@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { GRADE_DEFAULTS } from '../../model/look/grade'
 import type { Keyframe } from '../../model/types'
-import { differences, PATIENCE_MS } from '../testing/compareStage'
+import { differences } from '../testing/compareStage'
 import { fx, type Film, type Reel, type Values } from '../testing/reel'
 
 const grey = { color: { ...GRADE_DEFAULTS, saturation: -1 } }
@@ -114,8 +114,6 @@ test.each([
   { name: 'cuts between clips with looks', fill: mainCuts },
   { name: 'cuts between such clips on upper layers', fill: upperCuts },
   { name: 'effects on moving pictures', fill: zooms },
-])(
-  'exports look like the stage: $name',
-  async ({ fill }) => expect(await differences(fill, { captured: true })).toEqual({}),
-  PATIENCE_MS,
+])('exports look like the stage: $name', async ({ fill }) =>
+  expect(await differences(fill, { captured: true })).toEqual({}),
 )

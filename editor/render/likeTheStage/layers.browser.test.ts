@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CLIP_TRANSITIONS } from '../../model/clipTransitions'
 import type { EasingName } from '../../model/types'
-import { differences, PATIENCE_MS } from '../testing/compareStage'
+import { differences } from '../testing/compareStage'
 import { fx, inCell, type Reel, type Values } from '../testing/reel'
 
 const linear = { easing: 'linear' } as const
@@ -59,6 +59,13 @@ function frames(reel: Reel) {
     reel.wall([...looks, { opacity: 0.4 }, { ...turned, ...looks[2] }, { fadeInMs: 900 }])
   }
   reel.scene('frames', wall, [400], 1, FINE)
+  const thick = (['circle', 'rounded', 'rect'] as const).map((shape): Values => ({
+    frame: { shape, borderWidth: 400, borderColor: '#fc0' },
+  }))
+  reel.scene('borders wider than their pictures', () => {
+    reel.main({}, 'gradient')
+    reel.wall(thick)
+  })
   const keyframes = [
     { atMs: 0, ...linear, frame: { shape: 'rounded', radiusPct: 5, borderWidth: 6, borderColor: '#f00' } },
     {
@@ -74,7 +81,7 @@ function frames(reel: Reel) {
   reel.scene('a frame with keyframes', changing, [400], 1, FINE)
 }
 
-/** Shadows and outlines keep their width while what they belong to grows. */
+/** Shadows, borders and outlines keep their width while what they belong to grows. */
 function growth(reel: Reel) {
   const keyframes = [
     { atMs: 0, ...linear, xPct: 30, yPct: 40, scale: 0.15, rotateDeg: 0 },
@@ -82,7 +89,7 @@ function growth(reel: Reel) {
   ] as const
   const effects = { dropShadow: shadow, innerGlow: glow }
   for (const shape of ['circle', 'rounded'] as const) {
-    const frame = { shape, borderWidth: 6, borderColor: '#fc0', effects }
+    const frame = { shape, borderWidth: 24, borderColor: '#fc0', effects }
     const fill = () => {
       reel.main({}, 'gradient')
       reel.above({ frame, keyframes: [...keyframes], fx: [fx('pop', {}, 400)] })
@@ -219,8 +226,6 @@ test.each([
   { name: 'movements', fill: movements },
   { name: 'speeds', fill: speeds },
   { name: 'layers behind the main one', fill: behind },
-])(
-  'exports look like the stage: $name',
-  async ({ fill, ...wanted }) => expect(await differences(fill, { ...wanted, captured: true })).toEqual({}),
-  PATIENCE_MS,
+])('exports look like the stage: $name', async ({ fill, ...wanted }) =>
+  expect(await differences(fill, { ...wanted, captured: true })).toEqual({}),
 )

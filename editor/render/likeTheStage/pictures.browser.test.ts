@@ -3,7 +3,7 @@ import { FX_EFFECTS } from '../../model/fx/effects'
 import { GRADE_DEFAULTS, GRADE_PARAMS } from '../../model/look/grade'
 import { LOOK_EFFECTS } from '../../model/look/lookEffects'
 import type { ColorGrade } from '../../model/types'
-import { differences, PATIENCE_MS } from '../testing/compareStage'
+import { differences } from '../testing/compareStage'
 import { fx, type Reel } from '../testing/reel'
 
 const linear = { easing: 'linear' } as const
@@ -31,6 +31,18 @@ function grades(reel: Reel) {
   reel.scene('grades', () => {
     reel.main({ color: { ...GRADE_DEFAULTS, exposure: 0.3, contrast: 0.2, temperature: 0.5 } }, 'gradient')
     reel.wall([...all, { ...GRADE_DEFAULTS, curves }].map(color), 'gradient')
+  })
+  const ends = [-1, 1]
+  const strongest = ends.flatMap(saturation =>
+    ends.flatMap(temperature =>
+      ends.map(tint => ({ ...GRADE_DEFAULTS, saturation, temperature, tint, contrast: -0.5 })),
+    ),
+  )
+  // The assistant may go beyond the ends.
+  const beyond = { ...GRADE_DEFAULTS, saturation: 4, contrast: -0.8 }
+  reel.scene('grades at the ends of their scales', () => {
+    reel.main({ color: { ...GRADE_DEFAULTS, saturation: 1, temperature: -1 } }, 'gradient')
+    reel.wall([...strongest, beyond].map(color), 'gradient')
   })
   const lifted = { ...color({ ...GRADE_DEFAULTS, exposure: 0.6, temperature: 0.8, curves }) }
   const zoomed = (xPct: number, scale: number) => ({ transform: { xPct, yPct: 50, scale } })
@@ -71,6 +83,9 @@ function effects(reel: Reel) {
     if (layers.includes('main')) reel.scene(key, () => reel.main({ fx: [fx(key)] }, film(key)))
   }
   const onLayers = FX_EFFECTS.filter(({ layers }) => layers.includes('video'))
+  for (const key of ['slide', 'pop']) {
+    reel.scene(`${key}, which is for other layers`, () => reel.main({ fx: [fx(key)] }), [134])
+  }
   for (const part of [onLayers.slice(0, 12), onLayers.slice(12)]) {
     const types = part.map(({ key }) => key)
     reel.scene(
@@ -96,13 +111,24 @@ function effects(reel: Reel) {
   })
 }
 
+/** Weather belongs to what a clip shows: its looks lie over that. */
+function looksOverWeather(reel: Reel) {
+  for (const type of ['fog', 'spotlight']) {
+    const weather = fx(type, { strength: 1 })
+    reel.scene(`${type} under looks`, () => {
+      reel.main({ effects: [{ type: 'duotone', amount: 1 }], fx: [weather] }, 'gradient')
+      const place = { transform: { xPct: 75, yPct: 50, scale: 0.4 } }
+      reel.above({ ...place, fx: [fx('duotone', { strength: 1 }), weather] })
+    })
+  }
+}
+
 test.each([
   { name: 'grades', fill: grades },
   { name: 'look effects', fill: looks },
   { name: 'look effects on layers', fill: looksOnLayers },
   { name: 'timed effects', fill: effects },
-])(
-  'exports look like the stage: $name',
-  async ({ fill }) => expect(await differences(fill, { captured: true })).toEqual({}),
-  PATIENCE_MS,
+  { name: 'looks over weather', fill: looksOverWeather },
+])('exports look like the stage: $name', async ({ fill }) =>
+  expect(await differences(fill, { captured: true })).toEqual({}),
 )

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { times } from '../../model/numbers'
-import { differences, PATIENCE_MS } from '../testing/compareStage'
+import { differences } from '../testing/compareStage'
 import { loadFonts } from '../testing/loadFonts'
 import { randomScene } from '../testing/randomScene'
 
@@ -20,11 +20,7 @@ const films = times(Math.ceil(seeds.length / SEEDS_OF_A_FILM), i => ({
   seeds: seeds.slice(i * SEEDS_OF_A_FILM, (i + 1) * SEEDS_OF_A_FILM),
 }))
 
-test.each(films)(
-  'random films look like the stage: seeds $seeds',
-  async ({ seeds }) => {
-    await loadFonts()
-    expect(await differences(reel => seeds.forEach(seed => randomScene(reel, seed)))).toEqual({})
-  },
-  PATIENCE_MS,
-)
+test.each(films)('random films look like the stage: seeds $seeds', async ({ seeds }) => {
+  await loadFonts()
+  expect(await differences(reel => seeds.forEach(seed => randomScene(reel, seed)))).toEqual({})
+})

@@ -3,7 +3,7 @@ import { SHAPE_PRESETS } from '../../model/shapes'
 import { layoutCaptionWords } from '../../model/text/captionLayout'
 import { FONT_CATALOG } from '../../model/text/fonts'
 import type { CaptionAnim, ClipText, Gradient } from '../../model/types'
-import { differences, PATIENCE_MS } from '../testing/compareStage'
+import { differences } from '../testing/compareStage'
 import { loadFonts } from '../testing/loadFonts'
 import { fx, type Reel, type Values } from '../testing/reel'
 
@@ -185,11 +185,7 @@ test.each([
   { name: 'shapes', fill: shapes },
   { name: 'effects on letters', fill: effects },
   { name: 'effects on shapes', fill: effectsOnShapes },
-])(
-  'exports look like the stage: $name',
-  async ({ fill }) => {
-    await loadFonts()
-    expect(await differences(fill, { captured: true })).toEqual({})
-  },
-  PATIENCE_MS,
-)
+])('exports look like the stage: $name', async ({ fill }) => {
+  await loadFonts()
+  expect(await differences(fill, { captured: true })).toEqual({})
+})

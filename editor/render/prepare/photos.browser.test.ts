@@ -25,8 +25,24 @@ const colours = (picture: ImageBitmap) => {
   return [colorAt(data, 0.25, 0.5), colorAt(data, 0.75, 0.5)]
 }
 
-test('a photo has the colours of its profile in the film too', async () => {
-  const photo = await photoWith('display-p3', 'image/png')
+/** The same numbers with the meaning that photographers' widest colours give them. */
+async function photographersPhoto(): Promise<Blob> {
+  const file = await (await photoWith('display-p3', 'image/jpeg')).arrayBuffer()
+  const text = new TextDecoder('latin1').decode(file)
+  const profile = new DataView(file, text.indexOf('acsp') - 36)
+  const colors = { rXYZ: [0.7977, 0.288, 0], gXYZ: [0.1352, 0.7119, 0], bXYZ: [0.0313, 0.0001, 0.8249] }
+  for (const [name, parts] of Object.entries(colors)) {
+    const place = profile.getUint32(text.indexOf(name) - profile.byteOffset + 4)
+    for (const [i, part] of parts.entries()) profile.setInt32(place + 8 + 4 * i, Math.round(65_536 * part))
+  }
+  return new Blob([file], { type: 'image/jpeg' })
+}
+
+test.each([
+  { colors: 'a phone', photoOf: () => photoWith('display-p3', 'image/png') },
+  { colors: 'a photographer', photoOf: photographersPhoto },
+])('a photo with the colours of $colors has them in the film too', async ({ photoOf }) => {
+  const photo = await photoOf()
   const facts = await probeSourceSize(URL.createObjectURL(photo), true)
   const source = { srcUrl: 'tovu-local://photo', mimeType: 'image/png' }
   const clip = { id: 'M1', startMs: 0, durationMs: 1000, ...source }

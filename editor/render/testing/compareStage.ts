@@ -21,9 +21,6 @@ declare module 'vitest/browser' {
   }
 }
 
-/** For a test with a minute of film on a busy machine. */
-export const PATIENCE_MS = 180_000
-
 const FPS = 15
 const SIZE = { width: 640, height: 360 }
 /** Captures are mostly larger than the stage. */
