@@ -6,7 +6,7 @@ import { timecode } from '../model/time'
 import type { TrackKind } from '../model/types'
 import { optionalBoolean, optionalNumber, optionalString, requireNumber, requireString } from './arguments'
 import { describeClip } from './describe'
-import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
+import { learnClipShape, projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { flag, number, oneOf, record, text } from './schema'
 import { showMoment } from './stageTurns'
 import { refuseTool, toolOk, type ToolContext, type ToolRecord } from './toolRecord'
@@ -18,6 +18,7 @@ export const moveClip: ToolRecord = {
   description:
     'Moves a clip in time and, if wanted, to another track of the same kind: to reorder a sequence, or to put an overlay at another moment. On the main track, where clips follow each other without gaps, it goes between the others and they make room. Its neighbours are respected: the clip lands at the nearest place where it overlaps nothing, so read the returned start.',
   inputSchema: record({ clip_id: text(), to_ms: number(), to_track_id: text() }, ['clip_id', 'to_ms']),
+  prepare: (args, context) => (args.to_track_id ? learnClipShape(args, context) : undefined),
   run(args, context) {
     const comp = requireProject(context)
     const { id, trackId } = requireClip(context, requireString(args, 'clip_id'))

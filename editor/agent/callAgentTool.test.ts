@@ -1,9 +1,14 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { timecode } from '../model/time'
 import { agentActivity } from '../workspace/activeEditor'
 import { callAgentTool, shapeToolAnswer } from './callAgentTool'
 import { AGENT_TOOLS } from './catalogue'
 import { agentEditor } from './testing/agentEditor'
+
+// No picture answers here.
+vi.mock(import('../render/capture/pictureAspect'), () => ({
+  pictureAspect: () => Promise.resolve(undefined),
+}))
 
 test('every tool has its own name and tells which arguments it takes', () => {
   const names = AGENT_TOOLS.map(({ name }) => name)

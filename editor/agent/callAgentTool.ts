@@ -27,6 +27,7 @@ export async function callAgentTool(name: string, args: ToolArguments = {}): Pro
   const known = withKnownColors(args)
   const run = () => tool.run(known.args, context)
   try {
+    await tool.prepare?.(known.args, context)
     const told = await (tool.readOnly || !comp ? run() : comp.asOneStep(run))
     const answer = shapeToolAnswer({ ...told, summary: [told.summary, ...known.notes].join(' ') })
     if (!tool.readOnly) recordAgentActivity(name, answer.summary, true)

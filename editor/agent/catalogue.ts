@@ -157,7 +157,11 @@ export const findAgentTool = (name: string) => AGENT_TOOLS.find(tool => tool.nam
 
 export function listAgentTools(options: { animate: boolean }): AgentTool[] {
   return AGENT_TOOLS.filter(({ name }) => options.animate || !name.startsWith(ANIMATE_TOOL_PREFIX)).map(
-    ({ run: _, readOnly = false, billed = false, ...tool }) => ({ ...tool, readOnly, billed }),
+    ({ run: _, prepare: _prepare, readOnly = false, billed = false, ...tool }) => ({
+      ...tool,
+      readOnly,
+      billed,
+    }),
   )
 }
 

@@ -1,11 +1,17 @@
 import { expect, test, vi } from 'vitest'
 import type { CompositionStore } from '../model/store'
+import { pictureAspects } from '../model/pictureAspects'
 import { linkedPair, layout, type ClipSketch } from '../model/testing/sampleComp'
 import { captionLookByKey } from '../model/text/captionLooks'
 import { VideoEditorApi } from '../services/videoEditorApi'
 import { agentEditor } from './testing/agentEditor'
 
-vi.mock(import('../panels/motion/pictureAspect'), () => ({ pictureAspect: () => Promise.resolve(4 / 3) }))
+vi.mock(import('../render/capture/pictureAspect'), () => ({
+  pictureAspect({ srcUrl = '' }) {
+    pictureAspects.set(srcUrl, 4 / 3)
+    return Promise.resolve(4 / 3)
+  },
+}))
 
 const SHAPE = { kind: 'rect', fill: '#FFFFFF', strokeColor: null, strokeWidthPct: 0, radiusPct: 0 } as const
 
@@ -285,6 +291,16 @@ test.each([
   expect(layout(comp, 'M')).toEqual(order)
   comp.undo()
   expect(comp.snapshotForSave()).toEqual(before)
+})
+
+test.each([
+  ['move_clip_to_layer', {}],
+  ['move_clip', { to_ms: 20_000, to_track_id: 'V' }],
+])('%s keeps the size of a clip that the stage has not shown', async (tool, args) => {
+  pictureAspects.clear()
+  const { clip, facts } = agentEditor(CLIPS)
+  await facts(tool, { clip_id: 'M2', ...args })
+  expect(clip('M2').transform?.scale).toBeCloseTo(3 / 4) // as high as the frame
 })
 
 test('translating keeps the movement of the words, and what was corrected while it took', async () => {

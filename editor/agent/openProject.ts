@@ -1,8 +1,9 @@
 import type { CompositionStore } from '../model/store'
 import { timecode } from '../model/time'
 import type { EditorClip } from '../model/types'
+import { pictureAspect } from '../render/capture/pictureAspect'
 import { showMoment } from './stageTurns'
-import { refuseTool, type ToolContext } from './toolRecord'
+import { refuseTool, type ToolArguments, type ToolContext } from './toolRecord'
 
 /** What tools need of the editor that is open. */
 
@@ -38,6 +39,12 @@ export function requireClip(context: ToolContext, clipId: string): EditorClip {
       `No clip with id ${clipId}. Call \`describe_project\` for the current clip ids — they change when clips are split or removed.`,
     )
   )
+}
+
+/** For tools that put a clip on another layer: it keeps its size there by its shape, which may not be known yet. */
+export async function learnClipShape({ clip_id: id }: ToolArguments, { comp }: ToolContext): Promise<void> {
+  const clip = typeof id === 'string' ? comp?.clipById(id) : null
+  if (clip) await pictureAspect(clip)
 }
 
 /** Shows the person what a tool touched. */

@@ -6,7 +6,7 @@ import type { CompositionStore } from '../model/store'
 import type { AnimatedValues } from '../model/store/animatedValues'
 import { timecode } from '../model/time'
 import type { ClipFrame, ClipTransform, EditorClip, LayerEffects } from '../model/types'
-import { pictureAspect } from '../panels/motion/pictureAspect'
+import { pictureAspect } from '../render/capture/pictureAspect'
 import {
   isGiven,
   numbersIn,

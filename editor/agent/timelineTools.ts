@@ -9,7 +9,7 @@ import {
   stringsIn,
 } from './arguments'
 import { describeClip, describeComposition } from './describe'
-import { projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
+import { learnClipShape, projectTotals, quoted, requireClip, requireProject, revealClip } from './openProject'
 import { listOf, number, oneOf, record, text } from './schema'
 import { showMoment, withStage } from './stageTurns'
 import { refuseTool, toolOk, type ToolArguments, type ToolContext, type ToolRecord } from './toolRecord'
@@ -183,6 +183,7 @@ export const moveClipToLayer: ToolRecord = {
     },
     ['clip_id'],
   ),
+  prepare: learnClipShape,
   run(args, context) {
     const comp = requireProject(context)
     const { id, label, startMs } = requireClip(context, requireString(args, 'clip_id'))

@@ -14,6 +14,8 @@ export interface ToolRecord extends Omit<AgentTool, 'readOnly' | 'billed'> {
   readOnly?: true
   /** Uses the workspace's metered services. */
   billed?: true
+  /** Finds out what `run` then needs to know without waiting. It changes nothing. */
+  prepare?(args: ToolArguments, context: ToolContext): Promise<void> | undefined
   /**
    * Refuses by `refuseTool`. A tool that never waits is one undo step, and is taken back when it refuses; one that
    * waits makes its changes in one `asOneStep` of its own. Whatever others do meanwhile is theirs to undo.

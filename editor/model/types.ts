@@ -5,6 +5,7 @@
  */
 
 import type { CaptionSets } from './store/captionSegments'
+import type { CaptionStyle } from './text/captionLooks'
 
 // ---- Project ----
 
@@ -309,8 +310,6 @@ export interface CaptionWord {
   wEm: number
   emoji?: boolean
 }
-
-export type CaptionStyle = 'classic' | 'pop' | 'karaoke' | 'pill'
 
 /** A caption that moves word by word. */
 export interface CaptionAnim {

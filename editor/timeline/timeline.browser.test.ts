@@ -1,5 +1,7 @@
 import { nextTick } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
+import { commands } from 'vitest/browser'
+import { pictureAspects } from '../model/pictureAspects'
 import { openTimeline } from './testing/openTimeline'
 
 let open: Awaited<ReturnType<typeof openTimeline>> | undefined
@@ -66,6 +68,24 @@ test('dropping a clip above the top layer of its kind makes a new one', async ()
   ])
   expect(page.comp.clipById('o')?.trackId).toBe(page.comp.composition.tracks[1]?.id)
   expectOneStep(page, before)
+})
+
+test('an upright picture that no stage has shown keeps its size when it leaves the main layer', async () => {
+  const photo = Object.assign(document.createElement('canvas'), { width: 90, height: 160 }).toDataURL()
+  const shot = await commands.makeFootage({ seconds: 1, width: 90, height: 160, frameBits: 6 })
+  const page = await timelineWith([
+    film('photo', 0, 3000, { srcUrl: photo, mimeType: 'image/png' }),
+    film('shot', 3000, 1000, { srcUrl: shot }),
+  ])
+  for (const [id, srcUrl] of Object.entries({ photo, shot })) {
+    const hand = await page.press(`etl-clip-${id}`).move(0, -89)
+    await vi.waitFor(() => expect(pictureAspects.has(srcUrl)).toBe(true))
+    await hand.release()
+    expect(page.comp.clipById(id)).toMatchObject({
+      trackId: 'over',
+      transform: { scale: expect.closeTo((9 / 16) ** 2) }, // as high as the frame
+    })
+  }
 })
 
 test('linked sound moves and is trimmed with its picture', async () => {

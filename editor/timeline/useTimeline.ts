@@ -16,6 +16,7 @@ import { useInnerDrags } from './gestures/useInnerDrags'
 import { useLayerDrags } from './gestures/useLayerDrags'
 import { useMarquee } from './gestures/useMarquee'
 import { useSpeedShaping } from './gestures/useSpeedShaping'
+import { learnShapes } from './media/learnShapes'
 import { useTimelineMenus } from './menus/useTimelineMenus'
 import { useTimelineView, type TimelineElements } from './useTimelineView'
 
@@ -47,6 +48,7 @@ export function createTimeline(
   const { hold, pressSpeedLine } = useHoldForSpeed({ comp, view, follow, startMoveDrag: clips.startMoveDrag })
   const shaping = useSpeedShaping(comp, view)
   const capture = keyframeCapture(comp)
+  learnShapes(comp)
 
   /** A set, so that only the clips hear of it that the pointer enters or leaves, not all of them. */
   const pointedIds = shallowReactive(new Set<string>())

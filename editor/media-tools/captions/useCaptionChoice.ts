@@ -1,6 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
-import { captionLookByKey, type CaptionLook } from '../../model/text/captionLooks'
-import type { CaptionStyle } from '../../model/types'
+import { captionLookByKey, type CaptionLook, type CaptionStyle } from '../../model/text/captionLooks'
 
 /** The look that a person puts together: a ready one, and what they changed of it. */
 export function useCaptionChoice() {

@@ -1,4 +1,4 @@
-import type { CaptionStyle } from '../types'
+export type CaptionStyle = 'classic' | 'pop' | 'karaoke' | 'pill'
 
 export const CAPTION_STYLES: readonly { key: CaptionStyle; label: string; hint: string }[] = [
   { key: 'classic', label: 'Classic', hint: 'Steady lines, no animation' },

@@ -86,10 +86,10 @@ export function sourceTimeAt(clip: Timed, t: number): number {
   return clip.reversed ? Math.max(0, sourceSpanMs(clip) - played) : played
 }
 
-/** The key of the ready-made ramp that a curve equals, or null. */
+/** The key of the ready-made ramp that a curve equals, or is a part of; else null. */
 export function matchSpeedPreset(curve: SpeedCurve | null | undefined): string | null {
   if (!curve) return 'normal'
-  const { points, smooth } = normalizeSpeedCurve(curve)
+  const { points, smooth } = normalizeSpeedCurve(curve.whole ?? curve)
   const match = SPEED_RAMPS.find(ramp => {
     const preset = normalizeSpeedCurve(ramp.curve)
     return (

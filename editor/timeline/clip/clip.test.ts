@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest'
+import { times } from '../../model/numbers'
+import { rampOfPart } from '../../model/timing/rampParts'
+import { matchSpeedPreset, speedAt } from '../../model/timing/speed'
+import { SPEED_RAMPS } from '../../model/timing/speedRamps'
 import type { EditorClip, SpeedCurve } from '../../model/types'
 import { draggedTransitionMs } from '../gestures/useInnerDrags'
 import { peaksOf } from '../media/clipWaveform'
 import { aiPlaceholder, clipFlavour, clipLabel, speedLabel } from './clipFlavour'
 import { fadeShape } from './fadeShapes'
-import { withPointAt, withPointMoved } from './speedPoints'
+import { withOwnPoints, withPointAt, withPointMoved } from './speedPoints'
 import { waveformBars } from './waveformBars'
 import { nearestFrame, stripWidth, thumbTiles, type ShownSource } from './thumbStrip'
 
@@ -70,6 +74,21 @@ test('a point joins the speed line without bending it and keeps its distance whe
   expect(withPointMoved(curve, 1, 1.4, 0).points[1]).toEqual({ atPct: 0.98, speed: 4 })
   const lowered = withPointMoved(curve, 0, 0.3, 1).points[0]
   expect([lowered?.atPct, lowered?.speed]).toEqual([0, expect.closeTo(0.25)])
+})
+
+test.each([
+  { cut: 'a little', key: 'hero', fromMs: 300, toMs: 10_000, points: 4 },
+  { cut: 'deep into a bend', key: 'hero', fromMs: 1500, toMs: 10_000, points: 5 },
+  { cut: 'at both ends', key: 'slow-down', fromMs: 2000, toMs: 8000, points: 2 },
+  { cut: 'in its straight lines', key: 'stutter', fromMs: 300, toMs: 10_000, points: 5 },
+])('a ramp cut $cut is shaped by few points, near its course', ({ key, fromMs, toMs, points }) => {
+  const speedCurve = SPEED_RAMPS.find(ramp => ramp.key === key)?.curve ?? { points: [], smooth: false }
+  const cut = rampOfPart({ speedCurve, durationMs: 10_000 }, fromMs, toMs)
+  const shaped = withOwnPoints(cut)
+  expect(shaped.points).toHaveLength(points)
+  const apart = times(50, i => Math.abs(speedAt(shaped, i / 49) - speedAt(cut, i / 49)))
+  expect(Math.max(...apart)).toBeLessThan(0.2)
+  expect(matchSpeedPreset(cut)).toBe(key)
 })
 
 test('a transition grows on both sides of its cut, up to the shorter clip', () => {

@@ -10,6 +10,7 @@ import {
   type SnapLatch,
 } from '../../model/store/dragPlan'
 import type { EditorClip } from '../../model/types'
+import { pictureAspect } from '../../render/capture/pictureAspect'
 import type { FollowPointer } from '../../services/usePointer'
 import type { RowLayout } from '../geometry/rowLayout'
 import { edgeScrollSpeed } from '../geometry/scale'
@@ -113,6 +114,7 @@ export function useClipDrag({ comp, playback, view, rows, newLayer, follow }: De
   }
 
   function startMoveDrag(clip: EditorClip, press: PointerEvent): void {
+    void pictureAspect(clip) // which a drop may need before its turn comes
     movingIds.value = movingSetOf(clip)
     begin(press, 'move', clip)
   }

@@ -53,7 +53,7 @@ test('a film gets twelve pictures, once background work may run', async () => {
   await new Promise(resolve => setTimeout(resolve, 50))
   expect([pending.value, frames.value.length]).toEqual([1, 0])
   setBackgroundWorkPaused(false)
-  await vi.waitFor(() => expect(pending.value).toBe(0), 20_000)
+  await vi.waitFor(() => expect(pending.value).toBe(0))
   expect(frames.value.map(frame => frames.value.indexOf(frame))).toEqual([
     0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11,
   ])

@@ -12,7 +12,9 @@ import { useUploadRetries } from './useUploadRetries'
 /** The host's media address answers for these grants only. */
 function reachable(...grants: string[]): void {
   vi.stubGlobal('fetch', (url: string) =>
-    Promise.resolve(new Response('x', { status: grants.some(id => url.endsWith(`/${id}`)) ? 206 : 410 })),
+    Promise.resolve(
+      new Response('x', { status: grants.some(id => new URL(url).pathname === `/${id}`) ? 206 : 410 }),
+    ),
   )
 }
 
