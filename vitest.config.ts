@@ -20,15 +20,22 @@ const pageGlobals = ['--no-experimental-webstorage', '--no-experimental-global-n
   process.allowedNodeEnvironmentFlags.has(flag),
 )
 
+/**
+ * The only limits of tests. They are there for what hangs, and nobody waits for them while all is well; so they leave
+ * room for a machine that is slow and has other things to do.
+ */
+const longestTestMs = 15 * 60_000
+const patienceMs = 90_000
+
 export default defineConfig({
   plugins: [vue(), vuetify()],
   test: {
-    // Only what hangs gets so far: on a busy machine a dialog's first import alone can take a minute.
-    testTimeout: 180_000,
-    hookTimeout: 180_000,
+    testTimeout: longestTestMs,
+    hookTimeout: longestTestMs,
+    expect: { poll: { timeout: patienceMs } },
+    provide: { patienceMs },
+    maxWorkers: '50%', // each starts browsers or FFmpeg, which have threads of their own
     setupFiles: ['./vitest.setup.ts'],
-    // Whatever a test waits for comes late on a busy machine.
-    expect: { poll: { timeout: 15_000 } },
     projects: [
       {
         extends: true,

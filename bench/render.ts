@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { sampleClip, SAMPLE_LAYERS } from '../editor/model/testing/sampleComp'
 import type { ClipSketch } from '../editor/model/testing/sampleComp'
-import type { EditorComposition } from '../editor/model/types'
+import type { EditorComposition, Keyframe } from '../editor/model/types'
 import type { OverlayPatch } from '../editor/render/overlayPatch'
 import { compileRenderPlan } from '../editor/render/plan/compileRenderPlan'
 import type { RenderPlan } from '../bridge/renderPlan'
@@ -73,6 +73,49 @@ function titledByHand(): string[] {
     `[0:v][1:v]concat=n=2[a];[2:v][3:v]xfade=duration=1:offset=4.5,settb=AVTB[b];` +
     `[a][b][4:v][5:v]concat=n=4[c];[c][6:v]overlay=510:800:enable='between(t,3,8)'[v]`
   return [...inputs.flat(), '-i', picture(), '-filter_complex', graph, '-map', '[v]']
+}
+
+const grade = {
+  exposure: 0.1,
+  contrast: 0.2,
+  saturation: 0.2,
+  temperature: 0.1,
+  tint: 0,
+  highlights: -0.2,
+  shadows: 0.2,
+}
+
+/** One clip with a grade, and a small picture that moves over it. */
+function gradedFilm(): EditorComposition {
+  const clip = { startMs: 0, durationMs: CLIP_S * 1000, srcUrl: grant(0), srcDurationMs: FILM_S * 1000 }
+  const keyframes: Keyframe[] = [
+    { atMs: 0, xPct: 20, yPct: 20, easing: 'linear' },
+    { atMs: 4000, xPct: 80, yPct: 70, easing: 'linear' },
+  ]
+  const small = {
+    ...clip,
+    id: 'V',
+    srcUrl: grant(1),
+    transform: { xPct: 20, yPct: 20, scale: 0.3 },
+    keyframes,
+  }
+  return { ...titledFilm(), clips: [{ ...clip, id: 'M', color: grade }, small].map(sampleClip) }
+}
+
+/** An FFmpeg whose graphs have so many threads, whatever it is told; 0 for all cores. */
+function ffmpegWithThreads(folder: string, threads: number): string {
+  const program = join(folder, 'ffmpeg-with-threads')
+  const script = `#!/bin/sh
+for word; do
+  shift
+  [ "$before" = -filter_complex_threads ] && word=${threads}
+  set -- "$@" "$word"
+  before=$word
+done
+exec '${ffmpeg}' -filter_complex_threads ${threads} "$@"
+`
+  writeFileSync(program, script, { mode: 0o755 })
+  return program
 }
 
 const CUTS = 40
@@ -146,13 +189,14 @@ interface Film {
   budget: number
 }
 
+const films = () => Object.fromEntries(Array.from({ length: CLIPS }, (_, i) => [String(i), film(i)]))
+
 /** From the plan to the finished file, beside a command that ends in the same way. */
 async function renderFilm({ name, composition, byHand, byHandName, budget }: Film): Promise<Figure> {
   const folder = mkdtempSync(join(tmpdir(), 'tovu-bench-'))
   try {
     const plan = planOf(composition)
-    const films = Array.from({ length: CLIPS }, (_, i) => [String(i), film(i)])
-    const jobs = jobsIn(folder, Object.fromEntries(films) as Record<string, string>)
+    const jobs = jobsIn(folder, films())
     const codec = videoCodecArgs('mp4', plan.videoBitrate, await h264Encoder(ffmpeg))
     const command = [...byHand(folder), ...codec, join(folder, 'by-hand.mp4')]
     return await compare({
@@ -161,6 +205,30 @@ async function renderFilm({ name, composition, byHand, byHandName, budget }: Fil
       byHand: () => runFfmpeg(...command),
       byHandName,
       budget,
+    })
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+/** Whether the graphs of such a film have as many threads as are good for it. */
+async function graphThreads(
+  name: string,
+  composition: EditorComposition,
+  otherThreads: number,
+  othersName: string,
+): Promise<Figure> {
+  const folder = mkdtempSync(join(tmpdir(), 'tovu-bench-'))
+  try {
+    const plan = planOf(composition)
+    const render = (program: string) => () =>
+      jobsIn(folder, films(), program).runLocalRenderPlan(structuredClone(plan))
+    return await compare({
+      name,
+      ours: render(ffmpeg),
+      byHand: render(ffmpegWithThreads(folder, otherThreads)),
+      byHandName: `the same with threads for ${othersName} in each graph`,
+      budget: 1.02,
     })
   } finally {
     rmSync(folder, { recursive: true })
@@ -185,6 +253,8 @@ export const benches: Bench[] = [
         byHandName: 'a plain join of the pieces',
         budget: 1.25,
       }),
+      await graphThreads('graphs of one part', gradedFilm(), 2, 'two cores'),
+      await graphThreads('graphs of parts side by side', livelyFilm(), 0, 'all cores'),
     ],
   },
 ]

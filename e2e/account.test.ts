@@ -82,7 +82,7 @@ test('an account’s life: password, two-factor, a second device, its revocation
   await page.getByRole('tab', { name: 'Devices' }).click()
   await page.getByRole('button', { name: 'Sign out everywhere else' }).click()
   await page.getByText('Signed out everywhere else.').waitFor()
-  await second.getByText('Your session expired.').waitFor({ timeout: 15_000 })
+  await second.getByText('Your session expired.').waitFor()
 
   await page.getByRole('tab', { name: 'Sign-in history' }).click()
   await page
@@ -101,4 +101,4 @@ test('an account’s life: password, two-factor, a second device, its revocation
   await page.getByText('You have been signed out.').waitFor()
   await app.quit()
   for (const trace of ['Quillfeather', email]) expect(filesWith(app.dataDir, trace)).toEqual([])
-}, 240_000)
+})

@@ -36,7 +36,7 @@ test('whatever happens to the session, the owner of the machine is let in', asyn
     app = await startApp({ dataDir })
     await home(app.page)
   }
-}, 240_000)
+})
 
 test('two people share a computer: films are their own, and the way in stays open until its owner has a password', async () => {
   const app = await startApp()
@@ -84,4 +84,4 @@ test('two people share a computer: films are their own, and the way in stays ope
   await page.getByLabel('Password', { exact: true }).fill('correct horse')
   await page.keyboard.press('Enter')
   await home(page)
-}, 240_000)
+})

@@ -87,6 +87,6 @@ test('footage is found after a move of the data folder, and can be made again wh
   await rm(renders, { recursive: true })
   const { page } = await openAgain()
   await page.getByTestId('ave-render-again').click()
-  await expect.poll(() => readdir(renders).catch(() => []), { timeout: 60_000 }).toHaveLength(1)
+  await expect.poll(() => readdir(renders).catch(() => [])).toHaveLength(1)
   await page.getByTestId('ave-media-health').waitFor({ state: 'hidden' })
 })

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { BrowserContext, Page } from 'playwright-core'
-import { onTestFinished } from 'vitest'
+import { inject, onTestFinished } from 'vitest'
 import { launchApp } from './launch'
 import { testMedia } from './media'
 
@@ -56,7 +56,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
     await ended
   })
   const { browser, context, page } = await app.firstWindow()
-  page.setDefaultTimeout(30_000)
+  context.setDefaultTimeout(inject('patienceMs'))
   await page.waitForFunction(() => 'tovuShell' in window)
 
   async function quit() {

@@ -14,7 +14,7 @@ async function writeCaptions(page: Page): Promise<void> {
   await page.getByTestId('ave-captions').click()
   await page.getByTestId('ecd-draft').waitFor()
   await page.getByTestId('ecd-generate').click()
-  await captionClips(page).first().waitFor({ timeout: 60_000 })
+  await captionClips(page).first().waitFor()
 }
 
 /** The times in seconds at which a filter reports something about a film. */

@@ -88,7 +88,7 @@ test('somebody else opens the file of a public project with its footage, and kee
   await page.getByTestId('ave-visibility-public').click()
   await page.getByText('1 file is only on this device').waitFor()
   await makeCloudProject(page)
-  await page.getByText('This is now a cloud project').waitFor({ timeout: 60_000 })
+  await page.getByText('This is now a cloud project').waitFor()
   await page.getByTestId('ave-close').click()
   await page.getByRole('option', { name: 'Trip', exact: true }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Download' }).click()
@@ -124,7 +124,7 @@ test('an upload that a crash broke off goes on with what is missing at the next 
   const arrived: number[] = []
   crashed.page.on('requestfinished', request => arrived.push(...partOf(request)))
   await makeCloudProject(crashed.page)
-  await expect.poll(() => arrived.sort(), { timeout: 20_000 }).toEqual([1, 2])
+  await expect.poll(() => arrived.sort()).toEqual([1, 2])
   const isSave = (answer: Response) => /video-projects/.test(answer.url()) && answer.ok()
   await Promise.all([crashed.page.waitForResponse(isSave), crashed.page.keyboard.press('Control+s')])
   const noted = async () => (await keptValue(crashed, 'tovu-upload-sessions-v1')).match(/"partNumber":\d/g)
@@ -135,7 +135,7 @@ test('an upload that a crash broke off goes on with what is missing at the next 
   const sent: number[] = []
   page.on('request', request => sent.push(...partOf(request)))
   await page.getByRole('option', { name: 'Trip', exact: true }).dblclick()
-  await page.getByText('This is now a cloud project').waitFor({ timeout: 60_000 })
+  await page.getByText('This is now a cloud project').waitFor()
   expect(sent).toEqual([3])
 })
 

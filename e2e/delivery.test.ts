@@ -160,7 +160,7 @@ test('a video goes to a folder and to this computer, and an upload that failed i
 
   const uploads = /\/organizations\/[^/]+\/files$/
   await page.route(uploads, route => (route.request().method() === 'POST' ? route.abort() : route.continue()))
-  await page.getByTestId('ave-export-confirm').click({ timeout: 90_000 })
+  await page.getByTestId('ave-export-confirm').click()
   await page.getByText('Partly done').waitFor()
   await page.unroute(uploads)
   await page.getByTestId('ave-export-again').click()

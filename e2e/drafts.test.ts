@@ -39,7 +39,7 @@ test('projects begun without a connection stay in sight, and reach the cloud by 
   expect(await page.getByText('Create your first project').count()).toBe(0)
 
   await reconnect(page)
-  await expect.poll(() => onlyHere(page).count(), { timeout: 40_000 }).toBe(0)
+  await expect.poll(() => onlyHere(page).count()).toBe(0)
   expect(await page.getByText('Offline', { exact: true }).count()).toBe(0)
   for (const name of ['First', 'Second']) {
     await tile(page, name).dblclick()
@@ -67,7 +67,7 @@ test.each(['a clean quit', 'a crash, a look and the way back home'])(
     await tile(page, 'First').dblclick()
     await clips(page).waitFor()
     await page.getByTestId('ave-close').click()
-    await expect.poll(() => onlyHere(page).count(), { timeout: 40_000 }).toBe(0)
+    await expect.poll(() => onlyHere(page).count()).toBe(0)
     expect(await tile(page, 'First').count()).toBe(1)
   },
 )

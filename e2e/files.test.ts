@@ -223,9 +223,7 @@ test('a long folder is searched, sorted, scrolled and marked by a band', async (
   const seed = [...Array(70).keys()].map(at => textFile(`take ${at + 1}.txt`, 'x'.repeat(at + 1)))
   await upload(page, seed)
   await expect
-    .poll(async () => (await cloud.ask<{ files: unknown[] }>('GET', '~/files?scope=org')).files.length, {
-      timeout: 60_000,
-    })
+    .poll(async () => (await cloud.ask<{ files: unknown[] }>('GET', '~/files?scope=org')).files.length)
     .toBe(70)
   await page.getByText('71 items').waitFor()
   await item(page, 'take 1.txt').waitFor()

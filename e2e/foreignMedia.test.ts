@@ -103,5 +103,4 @@ test.runIf(process.platform === 'linux')(
       [2, 0, 2],
     ])
   },
-  180_000,
 )

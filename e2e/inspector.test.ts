@@ -130,65 +130,61 @@ async function inspected(page: Page) {
   return panels
 }
 
-test(
-  'every family of properties is changed by hand, seen or heard, undone in one step and kept',
-  { timeout: 240_000 },
-  async () => {
-    const app = await startApp({
-      media: ['timer-10s.mp4', 'photo.png'],
-      env: { TOVU_BROWSER_FLAGS: '--screen-info={1680x1000}' },
-    })
-    const { page } = app
-    await listen(page)
-    await newProject(page)
-    await page.getByTestId('elp-this-device').click()
-    const media = (name: string) => page.getByTestId('elp-media').filter({ hasText: name })
-    await media('timer-10s.mp4').click()
-    await clip(page, 'timer').waitFor()
-    await page.getByRole('button', { name: 'Add layer' }).click()
-    await page.getByText('Video layer').click()
-    await media('photo.png').dragTo(page.locator('.etl-track').nth(1), { targetPosition: { x: 200, y: 20 } })
-    await clip(page, 'photo').waitFor()
-    await page.getByTestId('elp-tab-text').click()
-    await page.getByTestId('elp-text-title').click()
-    await clip(page, 'Your title').waitFor()
-    await page.keyboard.press('Escape') // its words wait to be typed over
-    await goToFirstSecond(page)
+test('every family of properties is changed by hand, seen or heard, undone in one step and kept', async () => {
+  const app = await startApp({
+    media: ['timer-10s.mp4', 'photo.png'],
+    env: { TOVU_BROWSER_FLAGS: '--screen-info={1680x1000}' },
+  })
+  const { page } = app
+  await listen(page)
+  await newProject(page)
+  await page.getByTestId('elp-this-device').click()
+  const media = (name: string) => page.getByTestId('elp-media').filter({ hasText: name })
+  await media('timer-10s.mp4').click()
+  await clip(page, 'timer').waitFor()
+  await page.getByRole('button', { name: 'Add layer' }).click()
+  await page.getByText('Video layer').click()
+  await media('photo.png').dragTo(page.locator('.etl-track').nth(1), { targetPosition: { x: 200, y: 20 } })
+  await clip(page, 'photo').waitFor()
+  await page.getByTestId('elp-tab-text').click()
+  await page.getByTestId('elp-text-title').click()
+  await clip(page, 'Your title').waitFor()
+  await page.keyboard.press('Escape') // its words wait to be typed over
+  await goToFirstSecond(page)
 
-    for (const change of seen) {
-      await openTab(page, change)
-      await page.waitForTimeout(300)
-      const before = await stageColours(page)
-      const differs = async () => difference(await stageColours(page), before)
-      await change.make(page)
-      await expect.poll(differs, { message: change.what }).toBeGreaterThan(24)
-      await page.keyboard.press('Control+z')
-      await expect.poll(differs, { message: `${change.what} undone` }).toBeLessThan(8)
-      await page.keyboard.press('Control+Shift+z')
-      await expect.poll(differs, { message: `${change.what} redone` }).toBeGreaterThan(24)
-    }
+  for (const change of seen) {
+    await openTab(page, change)
+    await page.waitForTimeout(300)
+    const before = await stageColours(page)
+    const differs = async () => difference(await stageColours(page), before)
+    await change.make(page)
+    await expect.poll(differs, { message: change.what }).toBeGreaterThan(24)
+    await page.keyboard.press('Control+z')
+    await expect.poll(differs, { message: `${change.what} undone` }).toBeLessThan(8)
+    await page.keyboard.press('Control+Shift+z')
+    await expect.poll(differs, { message: `${change.what} redone` }).toBeGreaterThan(24)
+  }
 
-    for (const change of heard) {
-      await openTab(page, change)
-      const before = await loudness(page)
-      await change.make(page)
-      expect(await loudness(page), change.what).toBeLessThan(before - 3)
-      await page.keyboard.press('Control+z')
-      expect(await loudness(page), `${change.what} undone`).toBeCloseTo(before, 0)
-      await page.keyboard.press('Control+Shift+z')
-    }
+  for (const change of heard) {
+    await openTab(page, change)
+    const before = await loudness(page)
+    await change.make(page)
+    expect(await loudness(page), change.what).toBeLessThan(before - 3)
+    await page.keyboard.press('Control+z')
+    expect(await loudness(page), `${change.what} undone`).toBeCloseTo(before, 0)
+    await page.keyboard.press('Control+Shift+z')
+  }
 
-    await goToFirstSecond(page)
-    const panels = await inspected(page)
-    const picture = await stageColours(page)
-    await page.getByTestId('ave-close').click()
-    await page.getByRole('option').first().waitFor()
+  await goToFirstSecond(page)
+  const panels = await inspected(page)
+  const picture = await stageColours(page)
+  await page.getByTestId('ave-close').click()
+  await page.getByRole('option').first().waitFor()
 
-    const { page: later } = await app.restart()
-    await later.getByRole('option').first().dblclick()
-    await clip(later, 'Harbour').waitFor()
-    await goToFirstSecond(later)
-    expect(await inspected(later)).toEqual(panels)
-    await expect.poll(async () => difference(await stageColours(later), picture)).toBeLessThan(8)
-  },
-)
+  const { page: later } = await app.restart()
+  await later.getByRole('option').first().dblclick()
+  await clip(later, 'Harbour').waitFor()
+  await goToFirstSecond(later)
+  expect(await inspected(later)).toEqual(panels)
+  await expect.poll(async () => difference(await stageColours(later), picture)).toBeLessThan(8)
+})

@@ -103,10 +103,8 @@ test.runIf(process.platform === 'linux')(
       const lost = edits.find(({ value }) => value > kept)
       const report = `round ${round}, ${victim}: ${kept} of ${count}`
       expect(lost ? killedAtMs - lost.atMs : 0, report).toBeLessThan(safeAfterMs)
-      for (const name of files)
-        await app.page.locator('.elp-card', { hasText: name }).first().waitFor({ timeout: 10_000 })
+      for (const name of files) await app.page.locator('.elp-card', { hasText: name }).first().waitFor()
       expect(await app.page.locator('.elp-card', { hasText: 'Missing' }).count(), report).toBe(0)
     }
   },
-  60_000 + rounds * 30_000,
 )

@@ -140,9 +140,7 @@ class SharedComputer {
   /** Every project of this person, each once, and nobody else's. */
   private async seeOwnAlone(): Promise<void> {
     const names = () => this.page.locator('.tv-home .tile b').allInnerTexts()
-    await expect
-      .poll(async () => (await names()).sort(), { timeout: 45_000 })
-      .toEqual([...this.own.keys()].sort())
+    await expect.poll(async () => (await names()).sort()).toEqual([...this.own.keys()].sort())
   }
 
   async findEverything(): Promise<void> {
@@ -158,19 +156,15 @@ class SharedComputer {
   }
 }
 
-test.each(seeds)(
-  'two people lose and mix nothing on one computer, seed %i',
-  { timeout: 900_000 },
-  async seed => {
-    const computer = new SharedComputer(seededRandom(seed))
-    await computer.begin()
-    const walked: string[] = []
-    try {
-      while (walked.length < steps) walked.push(await computer.step())
-      await computer.findEverything()
-    } catch (error) {
-      console.log(walked.join('\n'))
-      throw error
-    }
-  },
-)
+test.each(seeds)('two people lose and mix nothing on one computer, seed %i', async seed => {
+  const computer = new SharedComputer(seededRandom(seed))
+  await computer.begin()
+  const walked: string[] = []
+  try {
+    while (walked.length < steps) walked.push(await computer.step())
+    await computer.findEverything()
+  } catch (error) {
+    console.log(walked.join('\n'))
+    throw error
+  }
+})

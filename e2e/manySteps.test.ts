@@ -12,9 +12,6 @@ const steps = Number(process.env.TOVU_STEPS ?? 100)
 /** What people do more often than once in a while. */
 const weights: Record<string, number> = { edit: 6, open: 5, takeOver: 3, save: 2, connection: 2 }
 
-/** Several browsers share the machine. */
-const patienceMs = 90_000
-
 type Ids = Set<string>
 const without = (ids: Ids, others: Ids) => [...ids].filter(id => !others.has(id))
 
@@ -52,8 +49,6 @@ class Device {
 
   async turnOn(): Promise<void> {
     this.app = await this.start(this.app?.dataDir)
-    this.app.context.setDefaultTimeout(patienceMs)
-    this.app.page.setDefaultTimeout(patienceMs)
     this.assistant = await connectOverHttp(this.app.dataDir)
     this.isOffline = false
   }
@@ -145,7 +140,7 @@ class Device {
     const opened: Page[] = []
     context.on('page', window => opened.push(window))
     await page.getByTestId('veh-recovery-compare').click()
-    await expect.poll(() => opened.length, { timeout: patienceMs }).toBe(2)
+    await expect.poll(() => opened.length).toBe(2)
     const chosen = opened[Math.floor(this.random() * 3)]
     if (chosen && !this.isOffline) {
       await chosen.getByTestId('veh-compare-bar').waitFor()
@@ -159,7 +154,7 @@ class Device {
       if (await done.isVisible()) for (const id of lost) this.givenUp.add(id)
     }
     for (const window of opened) if (!window.isClosed()) await window.close({ runBeforeUnload: true })
-    await expect.poll(() => opened.every(window => window.isClosed()), { timeout: patienceMs }).toBe(true)
+    await expect.poll(() => opened.every(window => window.isClosed())).toBe(true)
   }
 
   /** Opens the project, answers what it asks, and leaves everything saved and closed. */
@@ -181,7 +176,7 @@ class Device {
         if ((await this.view()) !== 'editor') continue
         const shown = await this.shownClips()
         await this.close()
-        await expect.poll(() => this.view(), { timeout: patienceMs }).toBe('home')
+        await expect.poll(() => this.view()).toBe('home')
         return shown
       }
       await page.waitForTimeout(500)
@@ -240,5 +235,4 @@ test.each(seeds)(
       throw error
     }
   },
-  20 * 60_000,
 )

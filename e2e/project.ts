@@ -23,7 +23,7 @@ async function renderVideo(page: Page): Promise<void> {
   await page.getByTestId('ave-export').click()
   await page.getByTestId('ave-export-next').click()
   await page.getByTestId('ave-export-generate').click()
-  await page.getByTestId('ave-export-confirm').waitFor({ timeout: 90_000 })
+  await page.getByTestId('ave-export-confirm').waitFor()
 }
 
 /** A project with a title, and its film, which nobody has saved: the small bar at home offers it. */

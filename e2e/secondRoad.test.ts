@@ -53,7 +53,7 @@ test.skipIf(!canListen)(
     await record(page, 8)
     await page.getByTestId('ave-captions').click()
     await page.getByTestId('ecd-generate').click()
-    await clipsNamed(page, opening).first().waitFor({ timeout: 60_000 })
+    await clipsNamed(page, opening).first().waitFor()
     await page.getByTestId('ave-tidy').click()
     await page.getByTestId('etd-apply').click()
     await page.getByText('shorter. Undo').waitFor()
@@ -93,7 +93,7 @@ test.skipIf(!canListen)(
     await page.getByTestId('ave-export-next').click()
     await page.getByTestId('ave-dest-files').check()
     await page.getByTestId('ave-export-generate').click()
-    await page.getByTestId('ave-export-confirm').click({ timeout: 180_000 })
+    await page.getByTestId('ave-export-confirm').click()
     await page.getByText('Uploaded “Welcome - copy.mp4” to your files').waitFor()
 
     // ---- The same person finds it from another computer ----

@@ -93,7 +93,7 @@ test('of two copies that drifted apart a person plays both and keeps one', async
   const opened: Page[] = []
   desk.context.on('page', page => opened.push(page))
   await desk.page.getByTestId('veh-recovery-compare').click()
-  await expect.poll(() => opened.length, { timeout: 20_000 }).toBe(2)
+  await expect.poll(() => opened.length).toBe(2)
   const [mine, cloud] = opened as [Page, Page]
   await mine.getByText('The copy on this device').waitFor()
   await cloud.getByText('The copy in the cloud').waitFor()
@@ -122,7 +122,7 @@ test('what a crash kept from the cloud is offered again, and both versions can l
   const windows: Page[] = []
   context.on('page', opened => windows.push(opened))
   await page.getByTestId('veh-recovery-compare').click()
-  await expect.poll(() => windows.length, { timeout: 20_000 }).toBe(2)
+  await expect.poll(() => windows.length).toBe(2)
   const [mine] = windows as [Page, Page]
   await mine.getByTestId('veh-compare-fork').click()
   await expect.poll(() => mine.getByTestId('veh-fork-name').getByRole('textbox').inputValue()).toBe('Trip v2')
@@ -137,7 +137,7 @@ test('what a crash kept from the cloud is offered again, and both versions can l
   await addTitle(mine)
   await mine.close({ runBeforeUnload: true })
   await mine.getByText('Saving your changes…').waitFor()
-  await expect.poll(() => mine.isClosed(), { timeout: 15_000 }).toBe(true)
+  await expect.poll(() => mine.isClosed()).toBe(true)
   expect(process.exitCode).toBeNull()
   await page.reload()
   await openTile(page, 'Trip v2')

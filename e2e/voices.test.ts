@@ -95,5 +95,5 @@ test('a voice that was being made when the application died is there at the next
   await next.getByText('Untitled video').first().dblclick()
   await next.getByTestId('veh-recovery-accept').click()
   await clipsNamed(next, 'Voiceover').click()
-  await next.getByTestId('eip-clean-go').waitFor({ timeout: 120_000 }) // a sound, and no block any more
+  await next.getByTestId('eip-clean-go').waitFor() // a sound, and no block any more
 })

@@ -73,6 +73,6 @@ test('workers run though nobody inspects the page', async () => {
   })`)
   await app.browser.close() // it only lets go of the page; until then it would wake the worker itself
   app.runtime.push(app.runtime.windows[0] as AppWindow, 'start', null)
-  await vi.waitFor(() => expect(answered).toHaveBeenCalled(), 10_000)
+  await vi.waitFor(() => expect(answered).toHaveBeenCalled())
   await app.stop()
 })

@@ -28,7 +28,7 @@ test('changes that never pause reach the disk all the same', async () => {
   let percent = 0
   const upload = setInterval(() => store.set('progress', String(percent++)), 10)
   onTestFinished(() => clearInterval(upload))
-  await vi.waitFor(async () => expect(await read(path)).toHaveProperty('footage', 'kept'), 5000)
+  await vi.waitFor(async () => expect(await read(path)).toHaveProperty('footage', 'kept'))
 })
 
 test('an unchanged store leaves its file alone', async () => {

@@ -13,7 +13,7 @@ test('a process killed while it writes never costs more than its last write', as
   const program = join(folder, 'keepWriting.mjs')
   await bundle(join(import.meta.dirname, 'testing/keepWriting.ts'), program, true)
   await Promise.all([0, 1, 2, 3, 4].map(lane => killTenTimes(program, join(folder, String(lane)), lane)))
-}, 600_000) // to start fifty processes takes a busy machine minutes; one that fails ends the test at once
+})
 
 async function killTenTimes(program: string, folder: string, lane: number) {
   await mkdir(folder)

@@ -27,7 +27,7 @@ async function heldUpright(jpeg: Blob): Promise<Blob> {
 async function copied(file: Blob) {
   const original = URL.createObjectURL(file)
   const address = photoCopy(original, 100)
-  await vi.waitFor(() => expect(address.value).not.toBeNull(), 20_000)
+  await vi.waitFor(() => expect(address.value).not.toBeNull())
   const picture = await createImageBitmap(await (await fetch(address.value ?? '')).blob())
   const { width, height } = picture
   const context = new OffscreenCanvas(width, height).getContext('2d')
@@ -66,10 +66,7 @@ test('what needs no copy, or can have none, keeps its own address', async () => 
   const url = URL.createObjectURL(new Blob([drawing], { type: 'image/svg+xml' }))
   const small = URL.createObjectURL(await photo('image/png'))
   const addresses = [photoCopy(url, 100), photoCopy(small, 700), photoCopy('data:,nothing', 100)]
-  await vi.waitFor(
-    () => expect(addresses.map(({ value }) => value)).toEqual([url, small, 'data:,nothing']),
-    20_000,
-  )
+  await vi.waitFor(() => expect(addresses.map(({ value }) => value)).toEqual([url, small, 'data:,nothing']))
 })
 
 test('a small photo does not wait for large ones, and what nobody shows any more is not copied', async () => {
@@ -82,6 +79,6 @@ test('a small photo does not wait for large ones, and what nobody shows any more
   releasePhotoCopies()
   const makeAddress = vi.spyOn(URL, 'createObjectURL')
   const next = order(large)
-  await vi.waitFor(() => expect([...left, next].map(({ value }) => value)).not.toContain(null), 20_000)
+  await vi.waitFor(() => expect([...left, next].map(({ value }) => value)).not.toContain(null))
   expect(makeAddress.mock.calls).toHaveLength(2) // the photo's own and its copy's
 })

@@ -52,7 +52,7 @@ export function loaded(page: Page): Promise<void> {
 /** Asked from outside: a page with a content policy may not evaluate texts itself. */
 export async function comesTrue(page: Page, expression: string): Promise<void> {
   const holds = async () => expect(await page.evaluate(expression)).toBe(true)
-  await vi.waitFor(holds, { timeout: 10_000, interval: 20 })
+  await vi.waitFor(holds, { interval: 20 })
 }
 
 /** Puts a program of that name first on PATH; it notes its arguments, one to a line, and prints the answer. */

@@ -28,8 +28,6 @@ import { ffmpeg, frameColours, loudSpans, makeClip, probe, runFfmpeg } from './t
 import { newFfmpeg } from './testing/newFfmpeg'
 import { jobsIn, listener, planOf, type Cut } from './testing/plans'
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
-
 let media: string
 const newFolder = () => mkdtemp(join(media, 'test-'))
 let clips: Record<string, string>

@@ -83,11 +83,8 @@ async function renderChunk(
   const name = chunkName(plan, index)
   const { inputs, output } = await pictureStep(shop, chunk, index)
   const exactly = ['-frames:v', String(Math.round(chunk.frames))] // it would cut off the sound, if there were any
-  const command = {
-    inputs: sharingCores(inputs, lanes),
-    output: [...output, ...exactly, '-an', unfinished(job, name)],
-  }
-  const frames = await runFf(job, ffmpeg, command, us => onFrames((us / 1e6) * plan.fps))
+  const step = { inputs, output: [...output, ...exactly, '-an', unfinished(job, name)] }
+  const frames = await runFf(job, ffmpeg, sharingCores(step, lanes), us => onFrames((us / 1e6) * plan.fps))
   checkFrames(frames, chunk.frames, plan.fps, index)
   await putInPlace(job, name)
 }

@@ -1,5 +1,5 @@
 import { availableParallelism, totalmem } from 'node:os'
-import type { FfmpegInput } from '../../media/startFfmpeg'
+import type { FfmpegCommand } from '../../media/startFfmpeg'
 import type { ActiveRender } from './activeRender'
 
 /** Runs tasks side by side; when one fails, the others are ended before its error is passed on. */
@@ -33,15 +33,21 @@ export function lanesFor(
   return Math.min(parts, Math.max(1, room))
 }
 
-/** Every open film has decoders for all cores, and each holds pictures in memory; lanes share the cores instead. */
-export function sharingCores(
-  inputs: readonly FfmpegInput[],
-  lanes: number,
-  cores = availableParallelism(),
-): readonly FfmpegInput[] {
-  if (lanes === 1) return inputs
-  const threads = ['-threads', String(Math.max(1, Math.floor(cores / lanes)))]
-  return inputs.map(input =>
-    'file' in input ? { ...input, options: [...(input.options ?? []), ...threads] } : input,
-  )
+type Step = Pick<FfmpegCommand, 'inputs' | 'output'>
+
+/**
+ * FFmpeg has threads for all cores in every open film and every graph. They bring a single part sooner to its end; those
+ * of several lanes would wait for each other, and decoders hold pictures in memory for each of theirs. Graphs still gain
+ * by more threads than their share, as lanes are seldom busy all at once.
+ */
+export function sharingCores(step: Step, lanes: number, cores = availableParallelism()): Step {
+  if (lanes === 1) return step
+  const decoderThreads = String(Math.max(1, Math.floor(cores / lanes)))
+  const graphThreads = String(Math.ceil(cores / 2))
+  return {
+    inputs: step.inputs.map(input =>
+      'file' in input ? { ...input, options: [...(input.options ?? []), '-threads', decoderThreads] } : input,
+    ),
+    output: ['-filter_complex_threads', graphThreads, ...step.output],
+  }
 }

@@ -327,21 +327,17 @@ class Person {
   }
 }
 
-test.each(seeds)(
-  'whatever fails, no edit is lost between two devices, seed %i',
-  { timeout: 300_000 },
-  async seed => {
-    const person = new Person(await startRealCloud(), seededRandom(seed))
-    await person.begin()
-    const walked: string[] = []
-    try {
-      while (walked.length < steps) walked.push(await person.step())
-      await person.findEverything()
-    } catch (error) {
-      console.log(walked.join('\n'))
-      throw error
-    } finally {
-      vi.restoreAllMocks()
-    }
-  },
-)
+test.each(seeds)('whatever fails, no edit is lost between two devices, seed %i', async seed => {
+  const person = new Person(await startRealCloud(), seededRandom(seed))
+  await person.begin()
+  const walked: string[] = []
+  try {
+    while (walked.length < steps) walked.push(await person.step())
+    await person.findEverything()
+  } catch (error) {
+    console.log(walked.join('\n'))
+    throw error
+  } finally {
+    vi.restoreAllMocks()
+  }
+})

@@ -41,7 +41,7 @@ beforeEach(() => {
   session.mediaTransfers.value = []
   installEditorShell({ platform: 'desktop', connection: { apiBase: '' }, capabilities: {} })
   vi.stubGlobal('fetch', async (url: string) =>
-    url.endsWith('gone') ? new Response(null, { status: 410 }) : new Response('bytes'),
+    new URL(url).pathname === '/gone' ? new Response(null, { status: 410 }) : new Response('bytes'),
   )
 })
 afterEach(() => vi.unstubAllGlobals())

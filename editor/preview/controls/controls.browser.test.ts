@@ -109,7 +109,7 @@ test('during playback the frame is captured that was clicked, once its photo is 
   await expect.poll(() => playback.playheadMs.value).toBeGreaterThan(0)
   click('epv-capture-frame')
   const atMs = playback.playheadMs.value
-  await expect.poll(() => onCaptureFrame.mock.calls.length, { timeout: 10_000 }).toBe(1)
+  await expect.poll(() => onCaptureFrame.mock.calls.length).toBe(1)
   expect(onCaptureFrame).toHaveBeenCalledWith({ blob: expect.any(Blob), atMs })
 })
 

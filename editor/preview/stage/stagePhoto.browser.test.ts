@@ -8,7 +8,7 @@ test('a photo that is zoomed stays as sharp as it was until a larger copy is the
   const url = URL.createObjectURL(await canvas.convertToBlob())
   onTestFinished(releasePhotoCopies)
   const whenSharp = async (longerSide: number) => {
-    await vi.waitFor(() => expect(stagePhoto(url, longerSide).isSharp).toBe(true), 20_000)
+    await vi.waitFor(() => expect(stagePhoto(url, longerSide).isSharp).toBe(true))
     return stagePhoto(url, longerSide).address
   }
   await whenSharp(2000)

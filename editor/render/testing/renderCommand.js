@@ -13,6 +13,8 @@ const run = promisify(execFile)
 const media = 'dist/test-media'
 /** Browsers would turn the colours of a tagged PNG into others. */
 const plain = 'setparams=color_primaries=unknown:color_trc=unknown'
+/** The pictures are small, and many tests run at once: more threads would only wait for each other. */
+const oneThread = ['-threads', '1']
 
 /**
  * Renders some frames of a plan that a page has prepared, and answers them as base64 PNGs in the order asked for. Media
@@ -53,6 +55,7 @@ export async function renderFrames({ project }, plan, frames) {
         await writeFile(join(folder, `graph-${i}`), `${graph};${chunk.out}select='${chosen}',${shown}[shown]`)
         const inputs = chunk.inputs.flatMap(
           ({ source, seekS = 0, durS = 0, loopImage, animated, decoder }) => [
+            ...oneThread,
             ...(loopImage ? ['-loop', '1', '-framerate', String(plan.fps)] : ['-ss', String(seekS)]),
             ...(decoder ? ['-c:v', decoder] : []),
             ...(animated ? ['-ignore_loop', '0'] : []),
@@ -61,7 +64,8 @@ export async function renderFrames({ project }, plan, frames) {
         )
         const picked = ['-fps_mode', 'passthrough', '-frames:v', String(wanted.length), `shown-${i}-%d.png`]
         const graphOf = [...(await graphFromFile('ffmpeg', `graph-${i}`)), '-map', '[shown]']
-        await run('ffmpeg', ['-v', 'error', ...inputs, ...graphOf, ...picked], { cwd: folder })
+        const quietly = ['-v', 'error', '-filter_complex_threads', '1']
+        await run('ffmpeg', [...quietly, ...inputs, ...graphOf, ...picked], { cwd: folder })
         for (const [place, frame] of wanted.entries()) {
           pictures.set(frame, await readFile(join(folder, `shown-${i}-${place + 1}.png`), 'base64'))
         }
