@@ -17,7 +17,8 @@ export interface Assistant {
   look(name: string, args?: Record<string, unknown>): Promise<Buffer>
 }
 
-const LONGEST_CALL_MS = 120_000
+/** The client would give up after a minute; what hangs ends with its test. */
+const withoutLimit = { timeout: 2 ** 31 - 1 }
 
 /** Waits until the application's window has said what it can do. */
 export async function connectOverHttp(dataDir: string): Promise<Assistant> {
@@ -45,7 +46,7 @@ async function connect(transport: Transport): Promise<Assistant> {
 
   async function ask(name: string, args: Record<string, unknown> = {}): Promise<CallToolResult> {
     const request = { name, arguments: args }
-    return (await client.callTool(request, undefined, { timeout: LONGEST_CALL_MS })) as CallToolResult
+    return (await client.callTool(request, undefined, withoutLimit)) as CallToolResult
   }
   const textOf = ({ content }: CallToolResult) => (content[0]?.type === 'text' ? content[0].text : '')
 
