@@ -27,6 +27,7 @@ export function launchApp(
       TOVU_DEBUG_PORT: '1',
       TOVU_CLOUD_PORT: '0',
       TOVU_MALLO_MCP_CONFIG: join(dataDir, 'mcp.json'),
+      SHELL: 'true', // else each start asks the person's own for an assistant's program, which can take seconds
       ...env,
     },
   })
