@@ -88,7 +88,6 @@ export default defineConfig({
           retry: playedLive,
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
-          maxWorkers: 3,
         },
       },
     ],
