@@ -123,10 +123,12 @@ test('frames and panels reach neither the host nor the shell', async () => {
 test('what a page was sending when it is loaded anew still arrives, once', async () => {
   const lengths: number[] = []
   app.runtime.handle('save', (_window, text: string) => void lengths.push(text.length))
-  await app.page.evaluate(
-    `for (const n of [3e6, 1, 2e6]) void __tovuHost.call('save', ['x'.repeat(n)]); location.reload()`,
-  )
-  await loaded(app.page)
+  await Promise.all([
+    app.page.waitForEvent('load'),
+    app.page.evaluate(
+      `for (const n of [3e6, 1, 2e6]) void __tovuHost.call('save', ['x'.repeat(n)]); location.reload()`,
+    ),
+  ])
   await app.page.evaluate('__tovuHost.call("echo", [])')
   expect(lengths).toEqual([3e6, 1, 2e6])
 })

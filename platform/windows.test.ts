@@ -124,7 +124,7 @@ test('a window asks before it closes, and a reload is no closing', async () => {
   await loaded(page)
   const asked = vi.fn()
   const stop = app.runtime.on('closeRequested', asked)
-  await page.evaluate('location.reload()')
+  await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')])
   await loaded(page)
   await page.reload() // as the browser's own menu does it
   await loaded(page)

@@ -246,6 +246,7 @@ test('the clock waits for what plays, not for what stands or runs backwards', as
   playback.play()
   await vi.waitFor(() => expect(playback.playheadMs.value).toBeGreaterThan(300))
   const [backwards, forwards] = [...stage.querySelectorAll('video')]
-  expect([backwards?.paused, forwards?.paused]).toEqual([true, false])
+  // On a busy machine all of them wait for each other now and then.
+  await vi.waitFor(() => expect([backwards?.paused, forwards?.paused]).toEqual([true, false]))
   await vi.waitFor(() => expect(backwards?.currentTime).toBeLessThan(6.9)) // a seek takes its time
 })

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { expect, vi } from 'vitest'
+import { expect, inject, vi } from 'vitest'
 import { startRuntime } from '../runtime'
 import type { Runtime, RuntimeOptions } from '../types'
 
@@ -31,6 +31,7 @@ export async function startTestRuntime(options: Partial<RuntimeOptions> = {}): P
   const context = browser.contexts()[0]
   const page = context?.pages()[0]
   if (!context || !page) throw new Error('The browser shows no page')
+  context.setDefaultTimeout(inject('patienceMs'))
   context.on('dialog', () => {}) // the runtime answers them
   await loaded(page)
   return {
