@@ -1,9 +1,17 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { commands } from 'vitest/browser'
+import { compWith } from '../../model/testing/sampleComp'
 import { makeFootage } from '../../preview/testing/stage'
-import { probeSourceSize } from '../prepare/probeSources'
+import { installEditorShell } from '../../services/editorShell'
+import { probeOverlayDims, probeSourceSize } from '../prepare/probeSources'
 import '../testing/compareStage'
 import { probeMediaMetadata } from './probeMediaMetadata'
+
+vi.mock(import('../../services/mediaAddress'), async original => {
+  const { playableUrl, ...others } = await original()
+  // The test server has the files of this device.
+  return { ...others, playableUrl: url => playableUrl(url.replace('tovu-local://dist', '/dist')) }
+})
 
 test('tells the length, size and colours of a film, and nothing of what is none', async () => {
   const film = await makeFootage({ seconds: 2 })
@@ -23,6 +31,28 @@ test.each(['libvpx', 'libvpx-vp9'])('a film of %s tells whether it has transpare
     ])
   expect(await probeSourceSize(await made('yuva420p'), false)).toMatchObject({ w: 64, alpha: true })
   expect(await probeSourceSize(await made('yuv420p'), false)).not.toHaveProperty('alpha')
+})
+
+test('of a film that has only told its size, the export is asked whether it has transparent parts', async () => {
+  const srcUrl = `tovu-local:/${await makeFootage({ seconds: 2 })}`
+  const picture = { width: 640, height: 360, alpha: true as const }
+  installEditorShell({
+    platform: 'desktop',
+    capabilities: {},
+    connection: { apiBase: '' },
+    lookIntoMedia: () => Promise.resolve({ durationMs: 2000, picture, frames: [] }),
+  })
+  onTestFinished(() => {
+    installEditorShell(null)
+    vi.restoreAllMocks()
+    vi.unstubAllGlobals()
+  })
+  vi.spyOn(HTMLMediaElement.prototype, 'readyState', 'get').mockReturnValue(HTMLMediaElement.HAVE_METADATA)
+  vi.stubGlobal('VideoFrame', () => {
+    throw new DOMException('Nothing is decoded yet.', 'InvalidStateError')
+  })
+  const { composition } = compWith([{ id: 'V1', startMs: 0, durationMs: 1000, srcUrl }])
+  expect((await probeOverlayDims(composition)).V1).toMatchObject({ w: 640, alpha: true })
 })
 
 test('a picture tells whether it moves', async () => {

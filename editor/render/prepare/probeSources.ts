@@ -30,8 +30,8 @@ const MATRICES: Readonly<Record<string, SourceFacts['matrix']>> = {
 export const probeSourceSize = (
   url: string,
   isImage: boolean,
-  filmPatienceMs = LONGEST_PATIENCE_MS,
-): Promise<SourceFacts | null> => (isImage ? imageFacts(url) : videoFacts(url, filmPatienceMs))
+  othersKnow = false,
+): Promise<SourceFacts | null> => (isImage ? imageFacts(url) : videoFacts(url, othersKnow))
 
 /** The cloud's name of a medium that it exports from its own files. */
 const cloudFileOf = ({ srcUrl = '', orgFileId }: EditorClip, orgId: string): string | undefined =>
@@ -120,7 +120,7 @@ async function pngOf(file: Blob): Promise<string> {
   return pngBase64(canvas)
 }
 
-async function videoFacts(url: string, patienceMs: number): Promise<SourceFacts | null> {
+async function videoFacts(url: string, othersKnow: boolean): Promise<SourceFacts | null> {
   const video = document.createElement('video')
   video.muted = true
   video.preload = 'auto'
@@ -130,13 +130,17 @@ async function videoFacts(url: string, patienceMs: number): Promise<SourceFacts 
     for (const event of ['loadeddata', 'error']) video.addEventListener(event, resolve, { once: true })
   })
   video.src = playableUrl(url)
-  await inTime(told, patienceMs)
+  await inTime(told, othersKnow ? FILM_PATIENCE_MS : LONGEST_PATIENCE_MS)
+  // The size comes first. Without its colours, a film that can be seen through would be exported as if it could not.
+  const isHalfTold = video.videoWidth > 0 && video.readyState < video.HAVE_CURRENT_DATA
+  if (isHalfTold && !othersKnow) await inTime(told, LONGEST_PATIENCE_MS)
   const { videoWidth: w, videoHeight: h, duration } = video
   const durationMs = Number.isFinite(duration) ? Math.ceil(1000 * duration) : 0 // recordings may not tell
   const colours = w > 0 ? coloursOf(video) : {}
   video.removeAttribute('src')
   video.load()
-  return w > 0 ? { w, h, ...(durationMs && { durationMs }), ...colours } : null
+  if (w === 0 || (isHalfTold && othersKnow)) return null
+  return { w, h, ...(durationMs && { durationMs }), ...colours }
 }
 
 /** How the browser reads the film's colours and transparency, so that the export reads them in the same way. */
@@ -172,8 +176,7 @@ export async function probeOverlayDims(
   const worker = async () => {
     for (const [url, clip] of waiting) {
       const othersKnow = cloudFileOf(clip, orgId) !== undefined || canLookIntoMedia(url)
-      const patienceMs = othersKnow ? FILM_PATIENCE_MS : LONGEST_PATIENCE_MS
-      const found = await probeSourceSize(url, isImageMime(clip.mimeType), patienceMs)
+      const found = await probeSourceSize(url, isImageMime(clip.mimeType), othersKnow)
       facts.set(url, found ?? (await foreignFacts(clip, orgId)))
     }
   }
