@@ -122,6 +122,8 @@ test('over a line that went dead people open the next project, and assistants be
   expect(await call('describe_project')).toMatchObject({ name: 'Third', clipCount: 0 })
   await reconnect(page)
   await page.getByTestId('ave-close').click()
+  await tile(page, 'Third').waitFor() // it pushes the others aside
+  await page.locator('.tv-home__nav .progress').waitFor({ state: 'detached' })
   await tile(page, 'Second').dblclick()
   await clips(page).waitFor()
 })
