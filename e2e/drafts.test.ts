@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { startApp } from './app'
 import { connectOverHttp } from './assistantClient'
 import { cloudOf, cutOff, reconnect } from './cloud'
-import { newProject } from './project'
+import { newProject, tilesInPlace } from './project'
 import { signOut, signUp } from './people'
 
 const tile = (page: Page, name: string) => page.getByRole('option', { name, exact: true })
@@ -123,7 +123,7 @@ test('over a line that went dead people open the next project, and assistants be
   await reconnect(page)
   await page.getByTestId('ave-close').click()
   await tile(page, 'Third').waitFor() // it pushes the others aside
-  await page.locator('.tv-home__nav .progress').waitFor({ state: 'detached' })
+  await tilesInPlace(page)
   await tile(page, 'Second').dblclick()
   await clips(page).waitFor()
 })

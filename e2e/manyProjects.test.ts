@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { seededRandom } from '../editor/model/fx/random'
 import { startApp, type RunningApp } from './app'
 import { cloudOf } from './cloud'
-import { newProject } from './project'
+import { newProject, tilesInPlace } from './project'
 import { signOut, signUp } from './people'
 
 const seeds = (process.env.TOVU_STEP_SEEDS ?? '1').split(',').map(Number)
@@ -94,7 +94,7 @@ class SharedComputer {
 
   private async lookInto(name: string): Promise<void> {
     const { page } = this
-    await page.locator('.tv-home__nav .progress').waitFor({ state: 'detached' }) // the tiles have their places
+    await tilesInPlace(page)
     await tile(page, name).dblclick()
     await page.getByTestId('ave-project-name').waitFor()
     const recovered = page.getByTestId('veh-recovery-accept')

@@ -9,6 +9,10 @@ export async function newProject(page: Page, name?: string): Promise<void> {
   await page.getByTestId('ave-setup-create').click()
 }
 
+/** A list that is still being renewed would move them under the pointer. */
+export const tilesInPlace = (page: Page) =>
+  page.locator('.tv-home__nav .progress').waitFor({ state: 'detached' })
+
 /** The timeline's clips with a text on them. */
 export const clipsNamed = (page: Page, name: string) => page.locator('.etl-clip').filter({ hasText: name })
 

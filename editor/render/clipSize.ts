@@ -14,7 +14,7 @@ export interface ClipSize {
   h: number
 }
 
-const SMALLEST_SCALE = 0.02
+export const SMALLEST_SCALE = 0.02
 
 export function clipSizeAt(clip: EditorClip, clipMs: number): ClipSize {
   if (clip.text) {

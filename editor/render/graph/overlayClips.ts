@@ -3,7 +3,7 @@ import { keyframeChannelExpr } from '../../model/motion/keyframeExpr'
 import { defaultTransform } from '../../model/motion/transform'
 import { even, num } from '../../model/numbers'
 import type { EditorClip, Keyframe } from '../../model/types'
-import { largestScale } from '../clipSize'
+import { largestScale, SMALLEST_SCALE } from '../clipSize'
 import { clipTime, layerTime, openMask, type ChunkContext, type Layer } from './chunkContext'
 import { fillBox } from './footage'
 import { framed, frameMask, hasStillFrame, innerBox } from './frameMask'
@@ -12,8 +12,6 @@ import { layerFootage } from './layerFootage'
 import { greyLevels, product } from './levels'
 import { anchorExpr, grownAndTurned, growthFilters, placed } from './placing'
 import { shownFrames } from './shownFrames'
-
-const SMALLEST_SCALE = 0.02
 
 const transformOf = (clip: EditorClip) => clip.transform ?? defaultTransform(false)
 
