@@ -33,6 +33,31 @@ test.each(['libvpx', 'libvpx-vp9'])('a film of %s tells whether it has transpare
   expect(await probeSourceSize(await made('yuv420p'), false)).not.toHaveProperty('alpha')
 })
 
+/** As on a busy computer, where a film says that it has its first picture before the page can read it. */
+function readPicturesLate(afterMs: number) {
+  const from = performance.now()
+  const { VideoFrame: Picture, createImageBitmap: bitmapOf } = window
+  const refuse = () => {
+    if (performance.now() - from < afterMs)
+      throw new DOMException('There is no picture yet.', 'InvalidStateError')
+  }
+  vi.stubGlobal('VideoFrame', function (video: HTMLVideoElement) {
+    refuse()
+    return new Picture(video)
+  })
+  vi.stubGlobal('createImageBitmap', async (video: HTMLVideoElement) => {
+    refuse()
+    return bitmapOf(video)
+  })
+  onTestFinished(() => void vi.unstubAllGlobals())
+}
+
+test('a film whose first picture comes late still tells its colours', async () => {
+  const film = await makeFootage({ seconds: 2 })
+  readPicturesLate(1000)
+  expect(await probeSourceSize(film, false)).toMatchObject({ w: 640, matrix: 'bt601' })
+})
+
 test('of a film that has only told its size, the export is asked whether it has transparent parts', async () => {
   const srcUrl = `tovu-local:/${await makeFootage({ seconds: 2 })}`
   const picture = { width: 640, height: 360, alpha: true as const }
@@ -42,15 +67,8 @@ test('of a film that has only told its size, the export is asked whether it has 
     connection: { apiBase: '' },
     lookIntoMedia: () => Promise.resolve({ durationMs: 2000, picture, frames: [] }),
   })
-  onTestFinished(() => {
-    installEditorShell(null)
-    vi.restoreAllMocks()
-    vi.unstubAllGlobals()
-  })
-  vi.spyOn(HTMLMediaElement.prototype, 'readyState', 'get').mockReturnValue(HTMLMediaElement.HAVE_METADATA)
-  vi.stubGlobal('VideoFrame', () => {
-    throw new DOMException('Nothing is decoded yet.', 'InvalidStateError')
-  })
+  onTestFinished(() => installEditorShell(null))
+  readPicturesLate(Infinity)
   const { composition } = compWith([{ id: 'V1', startMs: 0, durationMs: 1000, srcUrl }])
   expect((await probeOverlayDims(composition)).V1).toMatchObject({ w: 640, alpha: true })
 })

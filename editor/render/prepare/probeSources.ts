@@ -1,5 +1,6 @@
 import { isAudioMime, isImageMime, isWorkspaceFile } from '../../model/media'
 import type { EditorClip, EditorComposition } from '../../model/types'
+import { canBePlayed } from '../../services/canBePlayed'
 import { inTime } from '../../services/inTime'
 import { playableUrl } from '../../services/mediaAddress'
 import { canLookIntoMedia, lookIntoMedia } from '../../services/mediaLook'
@@ -126,14 +127,12 @@ async function videoFacts(url: string, othersKnow: boolean): Promise<SourceFacts
   video.preload = 'auto'
   // Only the host of local media lets other pages read what it sends.
   if (url.startsWith('tovu-local:')) video.crossOrigin = 'anonymous'
-  const told = new Promise(resolve => {
-    for (const event of ['loadeddata', 'error']) video.addEventListener(event, resolve, { once: true })
-  })
+  const told = canBePlayed(video, 2 * LONGEST_PATIENCE_MS)
   video.src = playableUrl(url)
-  await inTime(told, othersKnow ? FILM_PATIENCE_MS : LONGEST_PATIENCE_MS)
+  const isTold = await inTime(told, othersKnow ? FILM_PATIENCE_MS : LONGEST_PATIENCE_MS)
   // The size comes first. Without its colours, a film that can be seen through would be exported as if it could not.
-  const isHalfTold = video.videoWidth > 0 && video.readyState < video.HAVE_CURRENT_DATA
-  if (isHalfTold && !othersKnow) await inTime(told, LONGEST_PATIENCE_MS)
+  const isHalfTold = video.videoWidth > 0 && !isTold
+  if (isHalfTold && !othersKnow) await told
   const { videoWidth: w, videoHeight: h, duration } = video
   const durationMs = Number.isFinite(duration) ? Math.ceil(1000 * duration) : 0 // recordings may not tell
   const colours = w > 0 ? coloursOf(video) : {}
@@ -154,7 +153,7 @@ function coloursOf(video: HTMLVideoElement): Pick<SourceFacts, 'alpha' | 'matrix
     const hdr = transfer === 'pq' || transfer === 'hlg' ? transfer : undefined
     return { ...(alpha && { alpha }), ...(known && { matrix: known }), ...(hdr && { hdr }) }
   } catch {
-    return {} // nothing decoded yet, or another site's film that may be shown but not read
+    return {} // nothing decoded, or another site's film that may be shown but not read
   }
 }
 

@@ -2,6 +2,7 @@ import { shallowRef, type ShallowRef } from 'vue'
 import { times } from '../../model/numbers'
 import { canBePlayed } from '../../services/canBePlayed'
 import { lookIntoMedia } from '../../services/mediaLook'
+import { seekVideoTo } from '../../services/seekVideoTo'
 import { footageDetails } from './footageDetails'
 import { mediaObjectUrl } from './mediaFetch'
 
@@ -17,7 +18,6 @@ const THUMB_WIDTH = 160
 const JPEG_QUALITY = 0.55
 const LOAD_TIMEOUT_MS = 9000
 const SEEK_WAIT_MS = 1500
-const FRAME_WAIT_MS = 150
 
 const fractions = times(THUMB_FRAMES, i => (i + 0.5) / THUMB_FRAMES)
 const pictures = footageDetails(extractThumbnails)
@@ -51,7 +51,7 @@ async function* extractThumbnails(url: string, show: (frames: readonly string[])
     const context = canvas.getContext('2d')
     const frames: string[] = []
     for (const fraction of fractions) {
-      await seekVideoTo(video, video.duration * fraction)
+      await seekVideoTo(video, video.duration * fraction, SEEK_WAIT_MS)
       context?.drawImage(video, 0, 0, canvas.width, canvas.height)
       frames.push(canvas.toDataURL('image/jpeg', JPEG_QUALITY))
       show([...frames])
@@ -61,23 +61,4 @@ async function* extractThumbnails(url: string, show: (frames: readonly string[])
     video.removeAttribute('src')
     video.load() // lets go of the file
   }
-}
-
-/** Resolves when the frame is there, or after a while with whatever frame is shown. */
-function seekVideoTo(video: HTMLVideoElement, seconds: number): Promise<void> {
-  return new Promise(resolve => {
-    const timeout = setTimeout(resolve, SEEK_WAIT_MS)
-    const done = () => {
-      clearTimeout(timeout)
-      resolve()
-    }
-    // The event may come just before the new frame can be drawn.
-    const frame = new Promise(drawn => video.requestVideoFrameCallback(drawn))
-    const seeked = () => {
-      void frame.then(done)
-      setTimeout(done, FRAME_WAIT_MS)
-    }
-    video.addEventListener('seeked', seeked, { once: true })
-    video.currentTime = seconds
-  })
 }
