@@ -70,6 +70,29 @@ test('projects of this device alone show before the cloud has answered', async (
   await refreshing
 })
 
+test('a project that reaches the cloud while its folder is being listed shows once', async () => {
+  const { cloud, page, library, names } = await start()
+  editNew(page, cloud.orgId, 'Begun')
+  await page.session.vaultNow()
+  cloud.network.holds = /^POST .*video-projects$/
+  const files = () => cloud.ask<{ files: unknown[] }>('GET', '/files?scope=org&recursive=true')
+  const ask = globalThis.fetch
+  let saving: Promise<void> | undefined
+  vi.stubGlobal('fetch', async (...[input, init]: Parameters<typeof fetch>) => {
+    if (/parentFolderId|recursive=false/.test(String(input))) {
+      saving ??= page.session.flushSave(cloud.orgId)
+      await vi.waitFor(async () => expect((await files()).files).toHaveLength(1))
+    }
+    return ask(input, init)
+  })
+  await library.refresh()
+  expect(names()).toEqual(['Begun'])
+  cloud.network.letGo()
+  await saving
+  await library.refresh()
+  expect(names()).toEqual(['Begun'])
+})
+
 test('a refused delete says so and leaves the entry', async () => {
   const { cloud, library, named, names } = await start()
   await addProject(cloud, 'Trip', library.rootFolderId.value)

@@ -25,13 +25,17 @@ export class KeptEntries {
     ])
   }
 
-  /** Call it with the question for a folder's listing, and the answer of this when that is there. */
-  async compare(orgId: string): Promise<() => void> {
-    const sent = new Set(this.drafts.filter(isSent).map(({ id }) => id))
+  /** The drafts that a listing has as files when it is asked for now. */
+  sentDrafts(): ReadonlySet<string> {
+    return new Set(this.drafts.filter(isSent).map(({ id }) => id))
+  }
+
+  /** Call it when a listing is there, which may have what reached the cloud since it was asked for. */
+  async compare(orgId: string, sentBefore: ReadonlySet<string>): Promise<() => void> {
     const landed = await filesOfDrafts(orgId)
     return () => {
       this.landed = landed
-      this.drafts = this.drafts.filter(({ id }) => !sent.has(id))
+      this.drafts = this.drafts.filter(({ id }) => !sentBefore.has(id))
     }
   }
 

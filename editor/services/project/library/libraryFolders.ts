@@ -92,10 +92,10 @@ export class LibraryFolders {
     this.show(remembered ?? [])
     state.loading.value = !remembered
     state.stale.value = remembered !== null
-    const [folders, files, takeComparison] = await Promise.all([
+    const sentBefore = this.kept.sentDrafts()
+    const [folders, files] = await Promise.all([
       FilesApi.listFolders(orgId, { scope: 'org', parentFolderId: folderId }),
       FilesApi.list(orgId, { scope: 'org', folderId, recursive: false }),
-      this.kept.compare(orgId),
     ])
     if (number !== this.listing) return
     state.offline.value = folders.status === 0 || files.status === 0
@@ -105,6 +105,8 @@ export class LibraryFolders {
       await this.folderIsGone(orgId, number, isRetry)
     } else {
       const entries = listingOf(dataOf(folders).folders, dataOf(files).files)
+      const takeComparison = await this.kept.compare(orgId, sentBefore)
+      if (number !== this.listing) return
       takeComparison()
       cache.remember(place, folderId, entries)
       this.show(entries)
