@@ -2,9 +2,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { commands } from 'vitest/browser'
 import { compWith } from '../../model/testing/sampleComp'
 import { makeFootage } from '../../preview/testing/stage'
-import { installEditorShell } from '../../services/editorShell'
 import { probeOverlayDims, probeSourceSize } from '../prepare/probeSources'
 import '../testing/compareStage'
+import { letShellKnow } from '../testing/letShellKnow'
 import { probeMediaMetadata } from './probeMediaMetadata'
 
 vi.mock(import('../../services/mediaAddress'), async original => {
@@ -60,14 +60,7 @@ test('a film whose first picture comes late still tells its colours', async () =
 
 test('of a film that has only told its size, the export is asked whether it has transparent parts', async () => {
   const srcUrl = `tovu-local:/${await makeFootage({ seconds: 2 })}`
-  const picture = { width: 640, height: 360, alpha: true as const }
-  installEditorShell({
-    platform: 'desktop',
-    capabilities: {},
-    connection: { apiBase: '' },
-    lookIntoMedia: () => Promise.resolve({ durationMs: 2000, picture, frames: [] }),
-  })
-  onTestFinished(() => installEditorShell(null))
+  letShellKnow({ width: 640, height: 360, alpha: true })
   readPicturesLate(Infinity)
   const { composition } = compWith([{ id: 'V1', startMs: 0, durationMs: 1000, srcUrl }])
   expect((await probeOverlayDims(composition)).V1).toMatchObject({ w: 640, alpha: true })

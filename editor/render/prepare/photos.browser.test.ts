@@ -1,10 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { commands } from 'vitest/browser'
 import { compWith } from '../../model/testing/sampleComp'
 import { colorAt, imageDataOf } from '../../preview/testing/stage'
-import { installEditorShell } from '../../services/editorShell'
 import { compileRenderPlan } from '../plan/compileRenderPlan'
 import '../testing/compareStage'
+import { letShellKnow } from '../testing/letShellKnow'
 import { probeOverlayDims, probeSourceSize } from './probeSources'
 
 const SIZE = { width: 64, height: 36 }
@@ -69,14 +69,7 @@ test.each(['image/png', 'image/jpeg', 'image/webp'])(
 )
 
 test('the export knows the size of a picture that the page can’t open', async () => {
-  const picture = { width: 300, height: 400 }
-  installEditorShell({
-    platform: 'desktop',
-    capabilities: {},
-    connection: { apiBase: '' },
-    lookIntoMedia: () => Promise.resolve({ durationMs: 40, picture, frames: [] }),
-  })
-  onTestFinished(() => installEditorShell(null))
+  letShellKnow({ width: 300, height: 400 })
   const source = { srcUrl: 'tovu-local://unknown', mimeType: 'image/tiff' }
   const { composition } = compWith([{ id: 'V1', startMs: 0, durationMs: 1000, ...source }])
   expect(await probeOverlayDims(composition)).toEqual({ V1: { w: 300, h: 400 } })
