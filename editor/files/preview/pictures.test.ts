@@ -15,8 +15,9 @@ test('a picture that the page can’t show comes from the cloud, and where it ca
     ({ path }) => (path === '/whole' ? { body: {} } : { status: 501 }),
     { props: { modelValue: true, file } },
   )
-  const picture = await vi.waitUntil(() => document.querySelector('.canvas img'))
-  picture.dispatchEvent(new Event('error'))
+  const picture = () => document.querySelector('.canvas img')
+  await expect.poll(picture).not.toBeNull()
+  picture()?.dispatchEvent(new Event('error'))
   await vi.waitFor(() => expect(text()).toContain('Couldn’t load preview'))
   const asked = api.requests.filter(({ method }) => method === 'GET').map(({ path }) => path)
   expect(asked).toEqual(['/whole', '/organizations/w1/files/f/jpeg', '/small'])

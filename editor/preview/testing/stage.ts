@@ -1,8 +1,10 @@
+import { expect, vi } from 'vitest'
 import { createApp, effectScope, h, nextTick, toRef, type App } from 'vue'
 import { commands, page } from 'vitest/browser'
 import { createPlaybackClock, type PlaybackClock } from '../../model/playbackClock'
 import { createCompositionStore, type CompositionStore } from '../../model/store'
 import type { EditorClip } from '../../model/types'
+import { stageReady } from '../../render/capture/stageReady'
 import EditorPreview from '../EditorPreview.vue'
 import type { EditorPreviewProps } from '../stageContract'
 import type { Footage } from './footage'
@@ -60,7 +62,14 @@ export async function openStage(
     stage,
     async show(atMs) {
       playback.seek(atMs)
-      await shown(stage, playback.displayMs.value)
+      const shownMs = Math.round(playback.displayMs.value)
+      const isShown = () => {
+        expect(stage.dataset.frameMs).toBe(String(shownMs))
+        expect(stageReady(stage), 'films and photos are there').toBe(true)
+      }
+      await vi.waitFor(isShown, { interval: 10 })
+      await nextFrame()
+      await nextFrame()
     },
     async picture() {
       const png = await page.elementLocator(stage).screenshot({ base64: true, save: false })
@@ -75,20 +84,6 @@ export async function openStage(
 }
 
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))
-
-/** The rule by which captures wait for the stage. */
-export async function shown(stage: HTMLElement, atMs: number) {
-  const isReady = () =>
-    stage.dataset.frameMs === String(Math.round(atMs)) &&
-    [...stage.querySelectorAll('video')].every(video => !video.seeking && video.readyState >= 2)
-  const giveUpAt = performance.now() + 30_000 // a busy machine loads slowly
-  while (!isReady()) {
-    if (performance.now() > giveUpAt) throw new Error(`the stage does not show ${atMs} ms`)
-    await nextFrame()
-  }
-  await nextFrame()
-  await nextFrame()
-}
 
 async function pixelsOf(base64: string): Promise<ImageData> {
   const bitmap = await createImageBitmap(await (await fetch(`data:image/png;base64,${base64}`)).blob())
