@@ -39,12 +39,13 @@ export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>)
 
   async function folderId(name: string, parentFolderId?: string): Promise<string> {
     const query = `?scope=org${parentFolderId ? `&parentFolderId=${parentFolderId}` : ''}`
-    for (;;) {
+    for (let tries = 0; tries < 100; tries++) {
       const { folders } = await ask<{ folders: { id: string; name: string }[] }>('GET', `~/folders${query}`)
       const folder = folders.find(candidate => candidate.name === name)
       if (folder) return folder.id
       await page.waitForTimeout(100) // at the first start it comes in a moment
     }
+    throw new Error(`No folder "${name}"`)
   }
 
   return {
