@@ -6,6 +6,7 @@ import { ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/typ
 import { expect, test } from 'vitest'
 import { startApp, temporaryFolder } from './app'
 import { connectByScript, connectOverHttp, type Assistant } from './assistantClient'
+import { routeNow } from './cloud'
 import { testMedia } from './media'
 import { canListen, speech } from './speech'
 
@@ -104,7 +105,7 @@ test('a page that crashes leaves no call without an answer', async () => {
   const { says } = await connectOverHttp(app.dataDir)
   await expect.poll(() => says('get_editor_state')).toContain('Signed in')
   const files = /\/files\?/
-  await app.page.route(files, () => {}) // it waits for ever
+  await routeNow(app.page, files, () => {}) // it waits for ever
   const answer = says('list_media')
   await app.page.waitForRequest(files)
   void app.page.goto('chrome://crash').catch(() => {})

@@ -5,8 +5,17 @@ import type { RunningApp } from './app'
 
 const empty = { width: 1920, height: 1080, fps: 30, tracks: [], clips: [] }
 
+/**
+ * As `page.route`, from the very next request on. Clicks and keys reach the page by another way than a new route, and
+ * one in a hundred overtakes it; the question to the page waits for the route.
+ */
+export async function routeNow(page: Page, ...route: Parameters<Page['route']>): Promise<void> {
+  await page.route(...route)
+  await page.evaluate(() => {})
+}
+
 /** The page can't reach the cloud; the device itself goes on working. */
-export const cutOff = (page: Page) => page.route(/\/api\/v1\//, route => route.abort())
+export const cutOff = (page: Page) => routeNow(page, /\/api\/v1\//, route => route.abort())
 export const reconnect = (page: Page) => page.unrouteAll()
 
 /** The application's own cloud, asked as the person who is signed in. Paths begin with "~" below their workspace. */
@@ -63,6 +72,11 @@ export function cloudOf({ page, dataDir }: Pick<RunningApp, 'page' | 'dataDir'>)
         mediaRefs: [],
         exportSettings: {},
       })
+    },
+    /** Signs this device out as its person can from another one. */
+    async endSession(): Promise<void> {
+      const { currentSessionId } = await ask<{ currentSessionId: string }>('GET', '/account/sessions')
+      await ask('DELETE', `/account/sessions/${currentSessionId}`)
     },
     /** The code of the newest message to an address or phone. */
     codeFor(to: string): string {

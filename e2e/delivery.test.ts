@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { routeNow } from './cloud'
 import { sharedAccount } from './devices'
 import { makersCloud } from './makersCloud'
 import { testMedia } from './media'
@@ -159,7 +160,9 @@ test('a video goes to a folder and to this computer, and an upload that failed i
   await page.getByTestId('ave-export-generate').click()
 
   const uploads = /\/organizations\/[^/]+\/files$/
-  await page.route(uploads, route => (route.request().method() === 'POST' ? route.abort() : route.continue()))
+  await routeNow(page, uploads, route =>
+    route.request().method() === 'POST' ? route.abort() : route.continue(),
+  )
   await page.getByTestId('ave-export-confirm').click()
   await page.getByText('Partly done').waitFor()
   await page.unroute(uploads)

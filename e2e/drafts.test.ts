@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp } from './app'
 import { connectOverHttp } from './assistantClient'
-import { cloudOf, cutOff, reconnect } from './cloud'
+import { cloudOf, cutOff, reconnect, routeNow } from './cloud'
 import { newProject, tilesInPlace } from './project'
 import { signOut, signUp } from './people'
 
@@ -108,7 +108,7 @@ test('over a line that went dead people open the next project, and assistants be
     await tile(page, name).waitFor()
   }
   let isDead = true
-  await page.route(/\/open-project\//, route => (isDead ? undefined : route.continue()))
+  await routeNow(page, /\/open-project\//, route => (isDead ? undefined : route.continue()))
   await tile(page, 'First').dblclick()
   await page.getByRole('button', { name: 'Cancel' }).click()
   isDead = false
@@ -117,7 +117,7 @@ test('over a line that went dead people open the next project, and assistants be
 
   const { call } = await connectOverHttp(app.dataDir)
   await call('add_text', { content: 'Last words' })
-  await page.route(/\/api\/v1\//, () => {}) // no answer, ever
+  await routeNow(page, /\/api\/v1\//, () => {}) // no answer, ever
   await call('create_project', { name: 'Third' })
   expect(await call('describe_project')).toMatchObject({ name: 'Third', clipCount: 0 })
   await reconnect(page)

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { seededRandom } from '../editor/model/fx/random'
 import { startApp, type RunningApp } from './app'
-import { cloudOf } from './cloud'
+import { cloudOf, routeNow } from './cloud'
 import { newProject, tilesInPlace } from './project'
 import { signOut, signUp } from './people'
 
@@ -109,7 +109,7 @@ class SharedComputer {
   private readonly switchLine = async () => {
     this.isOffline = !this.isOffline
     const work = /\/organizations\/[^/]+\/(video-editor|files|folders)/
-    if (this.isOffline) await this.page.route(work, route => route.abort())
+    if (this.isOffline) await routeNow(this.page, work, route => route.abort())
     else await this.page.unrouteAll({ behavior: 'ignoreErrors' })
   }
 

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { seededRandom } from '../editor/model/fx/random'
 import type { RunningApp } from './app'
 import { connectOverHttp, type Assistant } from './assistantClient'
+import { routeNow } from './cloud'
 import { sharedAccount } from './devices'
 import { keptProjects } from './kept'
 
@@ -115,7 +116,7 @@ class Device {
   readonly switchConnection = async () => {
     const { page } = this.app
     this.isOffline = !this.isOffline
-    if (this.isOffline) await page.route(/\/api\/v1\/|__transmit/, route => route.abort())
+    if (this.isOffline) await routeNow(page, /\/api\/v1\/|__transmit/, route => route.abort())
     else await page.unrouteAll({ behavior: 'ignoreErrors' })
   }
 

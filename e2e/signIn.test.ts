@@ -29,34 +29,31 @@ test('a person signs out, up, and in again with a second factor; an expired sess
 
   await cloud.ask('POST', '/auth/mfa/setup-email', {})
   await signOut(page)
-  await signIn(page)
-  await page.getByText('Enter your 8-character sign-in code.').waitFor()
-  await page.keyboard.type(cloud.codeFor(email))
+  async function signInWithCode() {
+    await signIn(page)
+    await page.getByText('Enter your 8-character sign-in code.').waitFor()
+    await page.keyboard.type(cloud.codeFor(email))
+    await page.getByText('Two-factor').waitFor({ state: 'detached' })
+  }
+  await signInWithCode()
+
+  // What a person does just when their session ends; the sign-in may lie over the page by then.
+  const kept = page.getByRole('option', { name: 'Kept' })
   await page.getByRole('button', { name: 'New folder' }).first().click()
   await page.getByRole('textbox', { name: 'New folder' }).fill('Kept')
-
-  // From now on the cloud refuses the session, as after a change of password elsewhere.
-  const refused = /\/(organizations|auth\/refresh)/
-  await page.route(refused, route =>
-    route.request().method() === 'OPTIONS'
-      ? route.continue()
-      : route.fulfill({
-          status: 401,
-          headers: {
-            'access-control-allow-origin': 'http://app.localhost',
-            'access-control-allow-credentials': 'true',
-          },
-        }),
-  )
-  await page.keyboard.press('Enter')
+  await cloud.endSession()
+  await page.getByRole('button', { name: 'Create', exact: true }).dispatchEvent('click')
   await page.getByText('Your session expired.').waitFor()
   await page.locator('.v-btn--loading').first().waitFor({ state: 'detached' }) // else the folder may still be made
-  await page.unroute(refused)
-  await signIn(page)
-  await page.getByText('Enter your 8-character sign-in code.').waitFor()
-  await page.keyboard.type(cloud.codeFor(email))
-  await page.getByText('Two-factor').waitFor({ state: 'detached' })
+  await signInWithCode()
   expect(await page.getByRole('textbox', { name: 'New folder' }).inputValue()).toBe('Kept')
   await page.getByRole('button', { name: 'Create', exact: true }).click()
-  await page.getByRole('option', { name: 'Kept' }).waitFor()
+  await kept.click()
+
+  await cloud.addProject('Harbour', 'Kept')
+  await cloud.endSession()
+  await kept.dispatchEvent('dblclick')
+  await page.getByText('Your session expired.').waitFor()
+  await signInWithCode()
+  await page.getByRole('option', { name: 'Harbour' }).waitFor()
 })

@@ -1,7 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { inThread } from '../inThread'
-import type { Stretch } from './speechStretches'
-import { frameSamples, voiceActivity } from './voiceActivity'
+import { frameSamples, type Stretch } from './speechStretches'
+import { voiceActivity } from './voiceActivity'
 
 /** The engine has to hear this much before it judges well, in frames. */
 const runUp = 200

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { silenceSongs } from './songs'
-import { frameSamples } from './voiceActivity'
+import { frameSamples } from './speechStretches'
 
 /** Three seconds with a voice and three without, of which the first are taken for speech with this likelihood. */
 test.each([

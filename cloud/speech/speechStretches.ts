@@ -1,4 +1,5 @@
-import { frameSamples } from './voiceActivity'
+/** Samples in a hundredth of a second. */
+export const frameSamples = 160
 
 /** In hundredths of a second from the start of the sound. */
 export interface Stretch {

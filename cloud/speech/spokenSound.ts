@@ -1,7 +1,7 @@
 import type { HeardPiece } from './heardPieces'
 import { silenceSongs } from './songs'
-import { joined, speechStretches, type Stretch } from './speechStretches'
-import { frameSamples, type HeardSound } from './voiceActivity'
+import { frameSamples, joined, speechStretches, type Stretch } from './speechStretches'
+import type { HeardSound } from './voiceActivity'
 
 /** The sound of a timeline wherever somebody speaks, and silence elsewhere. */
 export interface SpokenSound extends HeardSound {

@@ -1,8 +1,5 @@
 import { createSpeechNetwork, judgedSamples } from './speechNetwork'
-import type { Stretch } from './speechStretches'
-
-/** Samples in a hundredth of a second. */
-export const frameSamples = 160
+import { frameSamples, type Stretch } from './speechStretches'
 
 export interface HeardSound {
   samples: Int16Array

@@ -28,6 +28,46 @@ test.each([
   await eventually(() => expect(text()).toContain(allClear))
 })
 
+test.each([
+  {
+    what: 'the sign-in history',
+    load: () => import('./TovuMalloAccountDialog.vue'),
+    props: { modelValue: true, openTo: 'history' },
+    refused: 'Could not load this.',
+    answer: { data: [], meta: { total: 0 } },
+    shown: 'Nothing recorded yet.',
+  },
+  {
+    what: 'the cloud storage',
+    load: () => import('./TovuCloudStoragePane.vue'),
+    props: { visible: true },
+    refused: 'Storage isn’t reporting yet',
+    answer: { data: { usedBytes: 0, quotaGb: 7 } },
+    shown: 'of 7 GB',
+  },
+  {
+    what: 'where to publish',
+    load: () => import('./TovuSocialConnections.vue'),
+    props: { orgId: 'w1' },
+    refused: 'Please sign in.',
+    answer: { data: [{ id: '1', platform: 'youtube', name: 'Clouds' }] },
+    shown: 'Clouds',
+  },
+])('$what, asked for while the session had ended, shows once it is renewed', async view => {
+  let hasEnded = true
+  const { text } = await openDialog(
+    view.load,
+    () => (hasEnded ? { status: 401, body: { error: 'Please sign in.' } } : { body: view.answer }),
+    { props: view.props },
+  )
+  await eventually(() => expect(text()).toContain(view.refused))
+  hasEnded = false
+  const { useEditorSession } = await import('../services/project/useEditorSession')
+  useEditorSession().noteSessionRenewed()
+  await eventually(() => expect(text()).toContain(view.shown))
+  expect(text()).not.toContain(view.refused)
+})
+
 test('history grows page by page, names devices and reasons, and stops at its end', async () => {
   const entries = Array.from({ length: 13 }, (_, id) => ({
     id: String(id),

@@ -1,5 +1,6 @@
 import { onMounted, ref, watch, type Ref } from 'vue'
 import { FilesApi } from '../services/filesApi'
+import { onSessionRenewed } from '../services/project/onSessionRenewed'
 import { totalBytes } from './totalBytes'
 
 interface BinSummary {
@@ -31,6 +32,7 @@ export function useRecycleBin(orgId: Readonly<Ref<string | null>>, listAgain: ()
     }
   }
   onMounted(look)
+  onSessionRenewed(look)
   watch(orgId, () => {
     summary.value = null
     void look()

@@ -1,6 +1,7 @@
 import { computed, reactive, shallowRef } from 'vue'
 import type { LibraryEntry } from '../services/project/library/libraryEntry'
 import type { ProjectLibrary } from '../services/project/library/useProjectLibrary'
+import { onSessionRenewed } from '../services/project/onSessionRenewed'
 import { useIsMakersCloud } from '../services/missingServices'
 
 export interface HomePrompt {
@@ -32,6 +33,7 @@ export function useHomePrompt(library: ProjectLibrary) {
   const prompt = reactive<HomePrompt>({ ...closed })
   const targets = shallowRef<LibraryEntry[]>([])
   const isMakersCloud = useIsMakersCloud()
+  onSessionRenewed(() => (prompt.error = '')) // what was refused can be confirmed again
 
   const destinations = computed(() => {
     const above = library.path.value.at(-2)

@@ -3,6 +3,7 @@ import { ref } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { installEditorShell } from '../../services/editorShell'
 import type { OrgFolder } from '../../services/filesApi'
+import { useEditorSession } from '../../services/project/useEditorSession'
 import { startApiServer, type SeenRequest, type TestAnswer } from '../../services/testing/apiServer'
 import { folderPaths } from './orgFileRows'
 import { invalidateOrgFiles, orgFilesCache } from './orgFilesCache'
@@ -73,8 +74,8 @@ test('a folder that couldn’t be loaded says so until it is', async () => {
   await listing.load()
   expect(listing.actionError.value).toContain('Couldn’t load this folder')
   isDown = false
-  await listing.load()
-  expect(listing.actionError.value).toBeNull()
+  useEditorSession().noteSessionRenewed() // the session may have been what was missing
+  await vi.waitFor(() => expect(listing.actionError.value).toBeNull())
 })
 
 test('nothing is changed through a path that two folders have', async () => {

@@ -3,6 +3,7 @@ import type { ApiResponse } from '../../services/apiResponse'
 import { atMostAtOnce } from '../../services/atMostAtOnce'
 import { FilesApi, type OrgScopeType } from '../../services/filesApi'
 import { signedInPerson } from '../../services/project/keptKeys'
+import { onSessionRenewed } from '../../services/project/onSessionRenewed'
 import { uploadOrgFile } from '../../services/project/uploads/uploadOrgFile'
 import { signedOut, uploadErrorText, type UploadResult } from '../../services/project/uploads/uploadResult'
 import { scrubErrorMessage } from '../../services/scrubErrorMessage'
@@ -76,6 +77,7 @@ export function useOrgFiles({ orgId, scope, scopeId, extraReadScopes = [] }: Lis
       if (loads.isCurrent(request)) loading.value = false
     }
   }
+  onSessionRenewed(() => shownKey.value && load())
 
   /** Null when any part of it is missing. */
   async function fetchListing(id: string): Promise<OrgListing | null> {

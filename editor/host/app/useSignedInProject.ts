@@ -4,6 +4,7 @@ import { emptyClipboard } from '../../model/store/clipboard'
 import { beforeSignOut, useEditorAuth } from '../../services/accountSession'
 import { currentEditorShell } from '../../services/editorShell'
 import { placeKey } from '../../services/project/keptKeys'
+import { useProjectLibrary } from '../../services/project/library/useProjectLibrary'
 import { useEditorSession } from '../../services/project/useEditorSession'
 
 /** The open project and copied clips belong to the person and the workspace that are signed in, and go with them. */
@@ -29,7 +30,9 @@ export function useSignedInProject(signsIn: boolean, isReady: Readonly<Ref<boole
   })
 
   watch(reauth, renewal => {
-    if (renewal || step.value !== 'ready') return
+    if (renewal) return
+    useProjectLibrary().error.value = '' // what was refused meanwhile says that somebody has to sign in
+    if (step.value !== 'ready') return
     session.noteSessionRenewed()
     const orgId = currentEditorShell()?.connection.orgId
     if (session.open.value && orgId) void session.flushSave(orgId)

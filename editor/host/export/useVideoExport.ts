@@ -4,6 +4,7 @@ import { clipEndMs } from '../../model/media'
 import type { RenderPayload } from '../../model/store/payloadTypes'
 import { currentEditorShell } from '../../services/editorShell'
 import { useMissingServices } from '../../services/missingServices'
+import { onSessionRenewed } from '../../services/project/onSessionRenewed'
 import { useEditorSession, type EditorSession } from '../../services/project/useEditorSession'
 import { useActiveOrg } from '../../services/sharedState'
 import { VideoEditorApi } from '../../services/videoEditorApi'
@@ -103,8 +104,13 @@ export function useVideoExport({ editor, notify }: ExportHost) {
   function openDialog(payload: RenderPayload): void {
     state.exportDialogOpen = true
     void showPoster(payload)
+    loadMissingDestinations()
+  }
+
+  function loadMissingDestinations(): void {
     if (session.mode.value !== 'variant' && state.accounts.length === 0) void loadSocialDestinations()
   }
+  onSessionRenewed(() => state.exportDialogOpen && loadMissingDestinations())
 
   async function loadSocialDestinations(): Promise<void> {
     if (!orgId.value) return

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import type { MusicTrack } from '../../services/contentApi'
 import { installEditorShell } from '../../services/editorShell'
+import { useEditorSession } from '../../services/project/useEditorSession'
 import { useMusicLibrary } from './useMusicLibrary'
 
 const track = (trackId: string, fields: Partial<MusicTrack> = {}) => ({ trackId, name: trackId, ...fields })
@@ -87,4 +88,12 @@ test('after a failure the next search asks again, and so does whoever looks at t
   answers = async () => null
   await library.refresh()
   expect([library.tracks.value.length, library.error.value]).toEqual([2, null])
+
+  library.setSearch('session ended')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(library.error.value).not.toBeNull()
+  answers = async () => ({ tracks: [track('rain')], nextCursor: null })
+  useEditorSession().noteSessionRenewed()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([library.tracks.value.length, library.error.value]).toEqual([1, null])
 })

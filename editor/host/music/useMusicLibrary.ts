@@ -2,6 +2,7 @@ import { computed, ref, shallowRef, type Ref } from 'vue'
 import { ContentApi, musicStreamPath, type MusicProvider, type MusicTrack } from '../../services/contentApi'
 import type { MusicLibrary, MusicLicence } from '../../panels/library/music/musicLibrary'
 import { useEditorMedia } from '../../services/editorMedia'
+import { onSessionRenewed } from '../../services/project/onSessionRenewed'
 
 const pageSize = 200
 const filterPauseMs = 300
@@ -69,6 +70,7 @@ export function useMusicLibrary(orgId: Readonly<Ref<string | null>>) {
   async function refresh(): Promise<void> {
     if (!loading.value && tracks.value.length <= pageSize) await fetchFirst({ isAgain: true })
   }
+  onSessionRenewed(() => error.value && refresh())
 
   async function fetchFirst(options?: { isAgain: boolean }): Promise<void> {
     const org = orgId.value

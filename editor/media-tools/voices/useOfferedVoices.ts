@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { onSessionRenewed } from '../../services/project/onSessionRenewed'
 import type { VoiceBlockEdits } from './useVoiceBlock'
 import type { VoiceCatalogSource } from './voiceCatalog'
 
@@ -14,6 +15,7 @@ export function useOfferedVoices(
   { catalog, loadVoices }: VoiceCatalogSource,
 ) {
   void loadVoices()
+  onSessionRenewed(loadVoices)
   watch(
     () => [catalog.voices, voice.value.cast] as const,
     ([voices, cast]) => {

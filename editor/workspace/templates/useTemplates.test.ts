@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { useEditorSession } from '../../services/project/useEditorSession'
 import type { FillableSlot, TemplateSummary } from '../../services/videoEditorRecords'
 import { editorWith, video } from '../testing/openEditor'
 import type { TemplatesApi } from './templatesApi'
@@ -58,6 +59,16 @@ test('a template takes the place of the whole project, the media list included',
   comp.removeClip('f')
   await again()
   expect(templatesApi.use).toHaveBeenLastCalledWith('t', {}, false)
+})
+
+test('a gallery that was opened while the session had ended is listed once it is renewed', async () => {
+  const { templates, templatesApi } = open()
+  vi.mocked(templatesApi.list).mockResolvedValueOnce(null)
+  await templates.openGallery()
+  expect(templates.gallery.value.error).toBe('Couldn’t load templates — try again.')
+  useEditorSession().noteSessionRenewed()
+  await vi.waitFor(() => expect(templates.listing.value?.org).toEqual([template]))
+  expect(templates.gallery.value.error).toBe('')
 })
 
 test('a refused template leaves the project and the gallery as they are', async () => {

@@ -6,6 +6,7 @@ import type { MediaItem } from '../../model/types'
 import type { TemplateUseRequest } from '../../media-tools/templates/EditorTemplateGallery.vue'
 import { messageOf } from '../../services/messageOf'
 import type { PickedFile } from '../../services/pickedFile'
+import { onSessionRenewed } from '../../services/project/onSessionRenewed'
 import type {
   FillableSlot,
   SaveTemplateRequest,
@@ -46,6 +47,7 @@ export function useTemplates(editor: EditorContext) {
     gallery.value.isLoading = false
     if (!listing.value) gallery.value.error = 'Couldn’t load templates — try again.'
   }
+  onSessionRenewed(() => gallery.value.isOpen && !listing.value && openGallery())
 
   /** The project began with a template since it was opened; with nothing to undo, it is still just that. */
   let isAsApplied = false
