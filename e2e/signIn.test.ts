@@ -47,6 +47,7 @@ test('a person signs out, up, and in again with a second factor; an expired sess
   await page.locator('.v-btn--loading').first().waitFor({ state: 'detached' }) // else the folder may still be made
   await signInWithCode()
   expect(await page.getByRole('textbox', { name: 'New folder' }).inputValue()).toBe('Kept')
+  expect(await page.getByText('Please sign in.').count()).toBe(0)
   await page.getByRole('button', { name: 'Create', exact: true }).click()
   await kept.click()
 

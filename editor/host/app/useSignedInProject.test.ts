@@ -61,10 +61,13 @@ async function start() {
 const titles = (device: Device) =>
   [...device.vault.values()].map(({ json }) => titleOf(JSON.parse(json).composition))
 
-test('a renewed session saves at once what waited for it', async () => {
+test('a renewed session saves at once what waited for it, and nobody is told to sign in any more', async () => {
   const { session, renewAs, stop } = await start()
+  const { useProjectLibrary } = await import('../../services/project/library/useProjectLibrary')
+  const { error } = useProjectLibrary()
+  error.value = 'Please sign in.'
   await renewAs('ada', 'mine')
-  expect([session.open.value, session.saveState.value]).toEqual([true, 'saved'])
+  expect([session.open.value, session.saveState.value, error.value]).toEqual([true, 'saved', ''])
   stop()
 })
 
